@@ -1,0 +1,7 @@
+#include <cstdio>
+
+int main()
+{
+    std::fputs("This build of Sorvek lacks the desktop.\n", stderr);
+    return 1;
+}

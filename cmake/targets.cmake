@@ -1,0 +1,31 @@
+# The three kinds of target that the folders declare. Each library names what it uses, so a wrong include doesn't link.
+
+# sorvek_library(base SOURCES error.cpp LINK fmt::fmt): a static library, linked as sorvek::base.
+function(sorvek_library name)
+    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "SOURCES;LINK;LINK_PRIVATE")
+    add_library(sorvek_${name} STATIC ${arg_SOURCES})
+    add_library(sorvek::${name} ALIAS sorvek_${name})
+    target_link_libraries(sorvek_${name} PUBLIC ${arg_LINK} PRIVATE ${arg_LINK_PRIVATE})
+endfunction()
+
+# sorvek_test(base_tests SOURCES tests/channel_test.cpp LINK sorvek::base): one GoogleTest program, one ctest entry.
+# LABEL is "unit" unless the test needs a virtual desktop ("desktop").
+function(sorvek_test name)
+    cmake_parse_arguments(PARSE_ARGV 1 arg "" "LABEL" "SOURCES;LINK")
+    if(NOT arg_LABEL)
+        set(arg_LABEL unit)
+    endif()
+    add_executable(${name} ${arg_SOURCES})
+    target_link_libraries(${name} PRIVATE ${arg_LINK} GTest::gtest GTest::gmock GTest::gtest_main)
+    set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
+    add_test(NAME ${name} COMMAND ${name} WORKING_DIRECTORY ${PROJECT_SOURCE_DIR})
+    set_tests_properties(${name} PROPERTIES LABELS ${arg_LABEL} TIMEOUT 300)
+endfunction()
+
+# sorvek_tool(devcall SOURCES devcall.cpp LINK sorvek::shell): a developer's program in the build folder, never installed.
+function(sorvek_tool name)
+    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "SOURCES;LINK")
+    add_executable(${name} ${arg_SOURCES})
+    target_link_libraries(${name} PRIVATE ${arg_LINK})
+    set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR})
+endfunction()
