@@ -19,9 +19,6 @@ Error Error::with_context(std::string what) const
     return { kind, std::move(what), std::move(why) };
 }
 
-std::string system_error_text(int error_number)
-{
-    return std::generic_category().message(error_number);
-}
+std::string system_error_text(int error_number) { return std::generic_category().message(error_number); }
 
 }

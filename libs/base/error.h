@@ -54,10 +54,7 @@ inline std::unexpected<Error> fail(Error::Kind kind, std::string message)
 {
     return std::unexpected(Error { kind, std::move(message) });
 }
-inline std::unexpected<Error> fail(std::string message)
-{
-    return std::unexpected(Error { std::move(message) });
-}
+inline std::unexpected<Error> fail(std::string message) { return std::unexpected(Error { std::move(message) }); }
 
 // The system's own text for an errno value: "Permission denied".
 std::string system_error_text(int error_number);

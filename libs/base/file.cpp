@@ -1,0 +1,83 @@
+#include "libs/base/file.h"
+
+#include <cerrno>
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <fmt/format.h>
+
+namespace sorvek {
+
+namespace {
+    std::unexpected<Error> file_error(char const* doing, std::filesystem::path const& path, int error_number)
+    {
+        auto const missing = error_number == ENOENT || error_number == ENOTDIR;
+        return fail(missing ? Error::Kind::NotFound : Error::Kind::Unavailable,
+            fmt::format("{} {}: {}", doing, path.string(), system_error_text(error_number)));
+    }
+}
+
+void FileDescriptor::close()
+{
+    if (m_fd >= 0)
+        ::close(std::exchange(m_fd, -1));
+}
+
+Result<std::string> read_file(std::filesystem::path const& path, std::size_t limit)
+{
+    FileDescriptor const file { open(path.c_str(), O_RDONLY | O_CLOEXEC) };
+    if (!file)
+        return file_error("reading", path, errno);
+    std::string content;
+    struct stat status { };
+    if (fstat(file.get(), &status) == 0 && S_ISREG(status.st_mode))
+        content.reserve(std::min<std::size_t>(static_cast<std::size_t>(status.st_size) + 1, limit));
+    char buffer[65536];
+    for (;;) {
+        auto const count = read(file.get(), buffer, sizeof buffer);
+        if (count == 0)
+            return content;
+        if (count < 0) {
+            if (errno == EINTR)
+                continue;
+            return file_error("reading", path, errno);
+        }
+        if (static_cast<std::size_t>(count) > limit - content.size())
+            return fail(Error::Kind::Malformed, fmt::format("reading {}: longer than {} bytes", path.string(), limit));
+        content.append(buffer, static_cast<std::size_t>(count));
+    }
+}
+
+Result<> write_all(int fd, std::string_view bytes)
+{
+    while (!bytes.empty()) {
+        auto const count = write(fd, bytes.data(), bytes.size());
+        if (count < 0 && errno == EINTR)
+            continue;
+        if (count < 0)
+            return fail(Error::Kind::Unavailable, system_error_text(errno));
+        bytes.remove_prefix(static_cast<std::size_t>(count));
+    }
+    return {};
+}
+
+Result<> write_file(std::filesystem::path const& path, std::string_view content, mode_t mode)
+{
+    auto aside = path.string() + ".XXXXXX";
+    FileDescriptor file { mkostemp(aside.data(), O_CLOEXEC) };
+    if (!file)
+        return file_error("writing", path, errno);
+    auto const give_up = [&](int error_number) {
+        unlink(aside.c_str());
+        return file_error("writing", path, error_number);
+    };
+    if (!write_all(file.get(), content) || fchmod(file.get(), mode) != 0 || fsync(file.get()) != 0)
+        return give_up(errno);
+    if (rename(aside.c_str(), path.c_str()) != 0)
+        return give_up(errno);
+    return {};
+}
+
+}

@@ -1,0 +1,57 @@
+#pragma once
+#include "libs/base/error.h"
+
+#include <cstdint>
+#include <filesystem>
+#include <limits>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include <sys/types.h>
+
+namespace sorvek {
+
+// Owns a file descriptor.
+class FileDescriptor {
+public:
+    FileDescriptor() = default;
+    explicit FileDescriptor(int fd)
+        : m_fd(fd)
+    {
+    }
+    FileDescriptor(FileDescriptor&& other) noexcept
+        : m_fd(std::exchange(other.m_fd, -1))
+    {
+    }
+    FileDescriptor& operator=(FileDescriptor&& other) noexcept
+    {
+        if (this != &other) {
+            close();
+            m_fd = std::exchange(other.m_fd, -1);
+        }
+        return *this;
+    }
+    ~FileDescriptor() { close(); }
+
+    int get() const { return m_fd; }
+    explicit operator bool() const { return m_fd >= 0; }
+    int release() { return std::exchange(m_fd, -1); }
+    void close();
+
+private:
+    int m_fd = -1;
+};
+
+// The whole file. Fails with NotFound if it isn't there, Unavailable for want of rights or a fault of the disk, and
+// Malformed when it is longer than `limit`. The message begins with "reading", the path and a colon.
+Result<std::string> read_file(
+    std::filesystem::path const&, std::size_t limit = std::numeric_limits<std::size_t>::max());
+
+// Replaces the file as one step: writes beside it, flushes, renames. A crash or a full disk leaves the old content.
+Result<> write_file(std::filesystem::path const&, std::string_view content, mode_t mode = 0644);
+
+// Writes all of it, however often the system takes a part only.
+Result<> write_all(int fd, std::string_view bytes);
+
+}

@@ -1,0 +1,53 @@
+#include "libs/base/text.h"
+
+#include <gtest/gtest.h>
+
+namespace sorvek {
+namespace {
+    using namespace std::chrono_literals;
+
+    TEST(Text, RepairsUtf8AsBrowsersDo)
+    {
+        struct Case {
+            std::string_view bytes, text;
+        };
+        for (auto const& c : {
+                 Case { "a\xC3\xA9\xF0\x9F\x8E\x89", "aé🎉" },
+                 Case { "\xC3", "�" },
+                 Case { "\xE2\x82(", "�(" },          // A cut-off sequence is one error,
+                 Case { "\xC0\xAF", "��" },           // each byte of an overlong one its own,
+                 Case { "\xED\xA0\x80", "���" },      // and so are those of a surrogate.
+                 Case { "\xF4\x90\x80\x80", "����" }, // beyond U+10FFFF
+                 Case { "\xEF\xBF\xBD", "�" },
+             }) {
+            EXPECT_EQ(to_valid_utf8(c.bytes), c.text);
+            EXPECT_EQ(is_valid_utf8(c.bytes), c.bytes == c.text);
+        }
+    }
+
+    TEST(Text, TrimsUnicodeWhiteSpace)
+    {
+        EXPECT_EQ(trim("\u3000\t a \u00A0b\u2028\r\n"), "a \u00A0b");
+        EXPECT_EQ(trim(" \u2003 "), "");
+        EXPECT_EQ(trim("\u200Ba\uFEFF"), "\u200Ba\uFEFF") << "neither has the property";
+    }
+
+    TEST(Text, ShowsDurationsAsLogsDo)
+    {
+        EXPECT_EQ(duration_text(60s), "60s");
+        EXPECT_EQ(duration_text(73500ms), "73.5s");
+        EXPECT_EQ(duration_text(340ms), "340ms");
+        EXPECT_EQ(duration_text(1000020us), "1.00002s");
+        EXPECT_EQ(duration_text(12500ns), "12.5µs");
+        EXPECT_EQ(duration_text(0s), "0ns");
+    }
+
+    TEST(Text, QuotesForLogs)
+    {
+        EXPECT_EQ(quoted(std::string_view { "a\"b\\\n\x1b é" }), R"("a\"b\\\n\u{1b} é")");
+        EXPECT_EQ(quoted(std::optional<std::string> { "x" }), R"(Some("x"))");
+        EXPECT_EQ(quoted(std::optional<std::string> {}), "None");
+        EXPECT_EQ(quoted(std::vector<std::string> { "a", "b" }), R"(["a", "b"])");
+    }
+}
+}

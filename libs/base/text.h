@@ -1,0 +1,40 @@
+#pragma once
+#include "libs/base/clock.h"
+
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+
+namespace sorvek {
+
+// Text is UTF-8 everywhere in the program.
+
+// Takes the first code point off `rest`, which must not be empty. Bytes that are no valid UTF-8 give U+FFFD, one for
+// each longest beginning of a sequence.
+char32_t take_code_point(std::string_view& rest);
+void append_code_point(std::string&, char32_t);
+bool is_valid_utf8(std::string_view);
+// The text itself where it is valid; U+FFFD in place of what isn't.
+std::string to_valid_utf8(std::string_view);
+
+// The Unicode property White_Space.
+bool is_white_space(char32_t);
+std::string_view trim(std::string_view);
+std::string_view trim_start(std::string_view);
+std::string_view trim_end(std::string_view);
+
+// Changes the letters A to Z alone, whatever the locale says.
+std::string to_ascii_lower(std::string_view);
+bool equals_ignoring_ascii_case(std::string_view, std::string_view);
+
+// A duration as log lines show it: "60s", "73.5s", "340ms", "12.5µs".
+std::string duration_text(Clock::duration);
+
+// Log lines show texts in quotes with escapes, "a\"b", absent values as None and present ones as Some("a"),
+// lists as ["a", "b"].
+std::string quoted(std::string_view);
+std::string quoted(std::optional<std::string> const&);
+std::string quoted(std::span<std::string const>);
+
+}
