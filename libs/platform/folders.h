@@ -1,0 +1,28 @@
+#pragma once
+#include "libs/base/error.h"
+
+#include <filesystem>
+#include <optional>
+
+namespace sorvek {
+
+// Where the program's files lie. Any thread may ask, and nothing here creates a folder. A Result fails with NotFound and
+// "unknown path": the user has no home.
+
+// Settings, models, history, recordings: what the user wants to keep.
+Result<std::filesystem::path> data_folder();
+Result<std::filesystem::path> log_folder();
+// What belongs to this user on this machine and never travels with a portable folder.
+Result<std::filesystem::path> config_folder();
+
+// The folder that holds `resources/`, with sounds, icons and the models that ship: names are resolved against it as
+// they stand, "resources/tray_idle.png".
+std::filesystem::path resource_folder();
+// Where the running program lies. Empty when the system doesn't tell.
+std::filesystem::path executable_folder();
+
+// Portable mode: data and logs lie in this one folder. Decide it before the first thread starts.
+void set_portable_folder(std::optional<std::filesystem::path>);
+std::optional<std::filesystem::path> const& portable_folder(); // Empty in normal mode.
+
+}

@@ -1,0 +1,95 @@
+#include "libs/platform/folders.h"
+
+#include <cstdlib>
+#include <vector>
+
+#include <pwd.h>
+#include <unistd.h>
+
+namespace sorvek {
+
+namespace {
+
+    using std::filesystem::path;
+
+    constexpr auto identifier = "dev.sorvek.Sorvek";
+
+    // A relative value would mean another folder after each change of the working folder: it counts as unset.
+    std::optional<path> folder_variable(char const* name)
+    {
+        auto const* const value = std::getenv(name);
+        if (!value || *value != '/')
+            return {};
+        return value;
+    }
+
+    std::optional<path> home()
+    {
+        if (auto folder = folder_variable("HOME"))
+            return folder;
+        std::vector<char> buffer(16384);
+        passwd entry {};
+        passwd* found = nullptr;
+        if (getpwuid_r(getuid(), &entry, buffer.data(), buffer.size(), &found) != 0 || !found || !found->pw_dir
+            || *found->pw_dir != '/')
+            return {};
+        return found->pw_dir;
+    }
+
+    Result<path> user_folder(char const* variable, char const* below_home)
+    {
+        if (auto const folder = folder_variable(variable))
+            return *folder / identifier;
+        if (auto const folder = home())
+            return *folder / below_home / identifier;
+        return fail(Error::Kind::NotFound, "unknown path");
+    }
+
+    std::optional<path>& portable()
+    {
+        static std::optional<path> folder;
+        return folder;
+    }
+
+}
+
+Result<path> data_folder()
+{
+    if (portable())
+        return *portable();
+    return user_folder("XDG_DATA_HOME", ".local/share");
+}
+
+Result<path> log_folder()
+{
+    if (portable())
+        return *portable() / "logs";
+    auto folder = user_folder("XDG_STATE_HOME", ".local/state");
+    if (folder)
+        *folder /= "logs";
+    return folder;
+}
+
+Result<path> config_folder() { return user_folder("XDG_CONFIG_HOME", ".config"); }
+
+path resource_folder()
+{
+    auto const program = executable_folder();
+    std::error_code ignored;
+    if (std::filesystem::is_directory(program / "resources", ignored))
+        return program;
+    return program.parent_path() / "share/sorvek";
+}
+
+path executable_folder()
+{
+    // The link still names the right folder after an update has replaced the program.
+    std::error_code error;
+    return std::filesystem::read_symlink("/proc/self/exe", error).parent_path();
+}
+
+void set_portable_folder(std::optional<path> folder) { portable() = std::move(folder); }
+
+std::optional<path> const& portable_folder() { return portable(); }
+
+}
