@@ -1,0 +1,115 @@
+#include "libs/recorder/error.h"
+
+#include "libs/platform/audio_names.h"
+
+#include <iterator>
+#include <utility>
+
+#include <fmt/format.h>
+
+namespace sorvek::recorder {
+
+namespace {
+    struct KindTexts {
+        std::string_view name;
+        std::string_view alone;
+        std::string_view after_device; // Empty where the device has no part in the failure.
+    };
+
+    KindTexts texts_of(RecorderErrorKind kind)
+    {
+        using enum RecorderErrorKind;
+        switch (kind) {
+        case DeviceUnavailable:
+            return { "DeviceUnavailable", "no input device is available", "is not available" };
+        case DeviceBusy:
+            return { "DeviceBusy", "the input device is in use by another application",
+                "is in use by another application" };
+        case PermissionDenied:
+            return { "PermissionDenied", "microphone access was denied", "access was denied" };
+        case UnsupportedFormat:
+            return { "UnsupportedFormat", "the requested format is not supported",
+                "cannot deliver the requested format" };
+        case InvalidChannel:
+            return { "InvalidChannel", "the requested channel does not exist", "has no such channel" };
+        case OpenTimedOut:
+            return { "OpenTimedOut", "the input device did not finish opening in time",
+                "did not finish opening in time" };
+        case NoAudio:
+            return { "NoAudio", "the input device never delivered audio", "never delivered audio" };
+        case DeviceLost:
+            return { "DeviceLost", "the input device disconnected", "disconnected" };
+        case StreamInvalidated:
+            return { "StreamInvalidated", "the input stream was invalidated", "stream was invalidated" };
+        case Stalled:
+            return { "Stalled", "the input device stopped delivering audio", "stopped delivering audio" };
+        case SinkStalled:
+            return { "SinkStalled", "the sink stopped returning", {} };
+        case Backend:
+            return { "Backend", "the audio backend reported an error", "reported an error" };
+        case Processing:
+            return { "Processing", "audio processing failed (a bug in tarvo-recorder)", {} };
+        case AlreadyRecording:
+            return { "AlreadyRecording", "a recording is already active", {} };
+        case NotRecording:
+            return { "NotRecording", "there is no recording to stop", {} };
+        case StopFromSink:
+            return { "StopFromSink", "stop cannot be called from inside the sink", {} };
+        case CloseTimedOut:
+            return { "CloseTimedOut", "the input device did not finish closing in time",
+                "did not finish closing in time" };
+        }
+        std::unreachable();
+    }
+}
+
+std::string_view recorder_error_kind_name(RecorderErrorKind kind) { return texts_of(kind).name; }
+
+std::string recorder_error_message(Error const& error)
+{
+    auto const texts = texts_of(error.kind);
+    std::string message;
+    auto out = std::back_inserter(message);
+    if (error.device && !texts.after_device.empty())
+        fmt::format_to(out, "{} ({}) {}", error.device->name, error.device->backend, texts.after_device);
+    else
+        message = texts.alone;
+    if (error.elapsed)
+        fmt::format_to(out, " {:.1f} s into the stream", std::chrono::duration<double> { *error.elapsed }.count());
+    if (error.detail)
+        fmt::format_to(out, ": {}", *error.detail);
+    return message;
+}
+
+Error with_microphone_privacy_hint(Error error)
+{
+    auto hint = fmt::format("microphone access is denied for desktop apps ({})", audio_names.microphone_privacy);
+    error.detail = error.detail ? fmt::format("{}: {}", hint, *error.detail) : std::move(hint);
+    return error;
+}
+
+Error recorder_error_from_backend(CaptureBackendError error, std::optional<InputDevice> device)
+{
+    auto const kind = [&] {
+        switch (error.error_class) {
+        case BackendErrorClass::DeviceUnavailable:
+            return RecorderErrorKind::DeviceUnavailable;
+        case BackendErrorClass::DeviceBusy:
+            return RecorderErrorKind::DeviceBusy;
+        case BackendErrorClass::PermissionDenied:
+            return RecorderErrorKind::PermissionDenied;
+        case BackendErrorClass::UnsupportedFormat:
+        case BackendErrorClass::StreamInvalidated:
+        case BackendErrorClass::DeviceChanged:
+        case BackendErrorClass::Xrun:
+        case BackendErrorClass::RealtimeDenied:
+        case BackendErrorClass::Other:
+            return RecorderErrorKind::Backend;
+        }
+        std::unreachable();
+    }();
+    Error result { .kind = kind, .device = std::move(device), .detail = std::move(error.message) };
+    return kind == RecorderErrorKind::PermissionDenied ? with_microphone_privacy_hint(std::move(result)) : result;
+}
+
+}
