@@ -198,11 +198,6 @@ std::string quoted(std::string_view text)
     return result + '"';
 }
 
-std::string quoted(std::optional<std::string> const& text)
-{
-    return text ? fmt::format("Some({})", quoted(std::string_view { *text })) : "None";
-}
-
 std::string quoted(std::span<std::string const> texts)
 {
     std::string result = "[";

@@ -1,6 +1,7 @@
 #pragma once
 #include "libs/base/clock.h"
 
+#include <concepts>
 #include <optional>
 #include <span>
 #include <string>
@@ -34,7 +35,10 @@ std::string duration_text(Clock::duration);
 // Log lines show texts in quotes with escapes, "a\"b", absent values as None and present ones as Some("a"),
 // lists as ["a", "b"].
 std::string quoted(std::string_view);
-std::string quoted(std::optional<std::string> const&);
+std::string quoted(std::same_as<std::optional<std::string>> auto const& text) // a plain text would convert to it too
+{
+    return text ? "Some(" + sorvek::quoted(std::string_view { *text }) + ")" : "None";
+}
 std::string quoted(std::span<std::string const>);
 
 }
