@@ -1,0 +1,7 @@
+#include "libs/base/version.h"
+
+namespace sorvek {
+
+std::string_view program_version() { return PROGRAM_VERSION; }
+
+}
