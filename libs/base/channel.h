@@ -105,17 +105,19 @@ public:
         m_state = std::move(other.m_state);
         return *this;
     }
-    ~Receiver()
+    ~Receiver() { close(); }
+
+    // Ends the channel and gives back what was sent in time: every item is either here or still with its sender.
+    std::deque<T> close()
     {
-        if (!m_state)
-            return;
         std::deque<T> unread; // Destroyed without the lock: an item may hold a sender of this channel.
-        {
-            std::lock_guard const lock { m_state->mutex };
-            m_state->receiver_gone = true;
-            unread.swap(m_state->items);
-            m_state->changed.notify_all();
+        if (auto const state = std::exchange(m_state, nullptr)) {
+            std::lock_guard const lock { state->mutex };
+            state->receiver_gone = true;
+            unread.swap(state->items);
+            state->changed.notify_all();
         }
+        return unread;
     }
 
     // Waits for an item. Closed once all senders are gone and everything sent was received.

@@ -37,6 +37,14 @@ namespace {
         EXPECT_EQ(sender.send(2).error(), WaitFailure::Closed);
     }
 
+    TEST(Channel, HandsBackWhatWasSentBeforeItClosed)
+    {
+        auto [sender, receiver] = make_channel<int>();
+        ASSERT_TRUE(sender.send(1));
+        EXPECT_EQ(receiver.close(), std::deque { 1 });
+        EXPECT_EQ(sender.send(2).error(), WaitFailure::Closed);
+    }
+
     TEST(Channel, KeepsTheOrderOfEachOfManySenders)
     {
         auto [sender, receiver] = make_channel<std::pair<int, int>>(3);
