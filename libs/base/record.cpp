@@ -654,6 +654,11 @@ namespace {
 
     void Writer::write(Type const& type, void const* value)
     {
+        auto const is_number = type.kind == Kind::Signed || type.kind == Kind::Unsigned || type.kind == Kind::Float;
+        if (m_is_secret && (is_number || type.kind == Kind::Any)) {
+            out += "[REDACTED]";
+            return;
+        }
         switch (type.kind) {
         case Kind::Nothing:
             out += logs() ? "()" : "null";

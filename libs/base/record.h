@@ -63,7 +63,7 @@ std::string pretty_json_text(T const& value); // with two blanks for each level,
 // The tree for the settings file: keys sorted at every level, single precision widened, secrets as they may be stored.
 template<typename T>
 Json stored_json(T const& value);
-// For people who read logs. The texts in secret members show as "[REDACTED]".
+// For people who read logs. Texts and numbers in secret members show as "[REDACTED]".
 template<typename T>
 std::string log_text(T const& value);
 
@@ -124,7 +124,9 @@ struct FieldOf : Field {
 };
 
 template<auto member>
-constexpr auto field(std::string_view key, std::string_view documentation, Field::Flag flags = Field::None);
+constexpr auto field(std::string_view key, std::string_view documentation = {}, Field::Flag flags = Field::None);
+template<auto member>
+constexpr auto field(std::string_view key, Field::Flag flags);
 
 // One name of an enum.
 struct EnumName {

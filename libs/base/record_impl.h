@@ -204,6 +204,12 @@ constexpr auto field(std::string_view key, std::string_view documentation, Field
     } };
 }
 
+template<auto member>
+constexpr auto field(std::string_view key, Field::Flag flags)
+{
+    return field<member>(key, {}, flags);
+}
+
 template<typename Union, typename Alternative>
 constexpr Variant variant(std::string_view name, std::string_view documentation)
 {

@@ -1,4 +1,6 @@
 #pragma once
+#include "libs/base/record.h"
+
 #include <cstdint>
 #include <limits>
 #include <optional>
@@ -215,5 +217,29 @@ struct LoadedInfo {
     bool supports_vocabulary = false;
     bool operator==(LoadedInfo const&) const = default;
 };
+
+// Their descriptions, for messages and logs.
+template<>
+Type const& type_of<EngineBackend>();
+template<>
+Type const& type_of<DeviceSelector>();
+template<>
+Type const& type_of<DeviceInfo>();
+template<>
+Type const& type_of<TimestampKind>();
+template<>
+Type const& type_of<RunOptions>();
+template<>
+Type const& type_of<StreamOptions>();
+template<>
+Type const& type_of<StreamUpdate>();
+template<>
+Type const& type_of<StreamText>();
+template<>
+Type const& type_of<Transcript>();
+template<>
+Type const& type_of<Capabilities>();
+template<>
+Type const& type_of<LoadedInfo>();
 
 }

@@ -53,4 +53,9 @@ namespace response {
 using Response = std::variant<response::Hello, LoadedInfo, Transcript, response::Fed, response::Finalized, response::Ok,
     response::Error, response::BackendError>;
 
+template<>
+Type const& type_of<Request>();
+template<>
+Type const& type_of<Response>();
+
 }
