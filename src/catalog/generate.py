@@ -224,7 +224,7 @@ MODELS = [
     model("orukeet", "Orukeet", "parakeet", 627, "uk ru", 4.6, license="cc-by-sa-4.0"),
     model("parakeet-ctc-0.6b", "Parakeet CTC 0.6B", "parakeet", 609, "en", 5.4),
     model("parakeet-ctc-1.1b", "Parakeet CTC 1.1B", "parakeet", 1063, "en", 5.1),
-    model("parakeet-primeline", "Parakeet Primeline", "parakeet", 627, "de", 3.4),
+    model("parakeet-primeline", "Parakeet Primeline", "parakeet", 627, "de en", 5.6, abroad=3.1),
     model("parakeet-rnnt-0.6b", "Parakeet RNN-T 0.6B", "parakeet", 618, "en", 5.2),
     model("parakeet-rnnt-1.1b", "Parakeet RNN-T 1.1B", "parakeet", 1070, "en", 4.9),
     model("parakeet-tdt_ctc-1.1b", "Parakeet TDT-CTC 1.1B", "parakeet", 1075, "en", 4.9),

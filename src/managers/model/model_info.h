@@ -1,0 +1,50 @@
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <variant>
+#include <vector>
+
+namespace sorvek {
+
+// Where a model's file comes from.
+struct UrlSource { // a fixed address
+    std::string url;
+    std::optional<std::string> sha256; // of the whole file, in lower-case hexadecimal digits
+    bool operator==(UrlSource const&) const = default;
+};
+struct HuggingFaceSource { // a repository of the model hub
+    std::string repo_id;
+    std::string revision; // the commit
+    bool operator==(HuggingFaceSource const&) const = default;
+};
+struct LocalSource { // found on this disk, and nowhere to be had again
+    bool operator==(LocalSource const&) const = default;
+};
+using ModelSource = std::variant<UrlSource, HuggingFaceSource, LocalSource>;
+
+// A speech model as the whole program and its pages know it.
+struct ModelInfo {
+    std::string id;
+    std::string name;
+    std::string description;
+    std::string filename; // in the models folder or the hub's cache; empty if the model has no file that can be used
+    ModelSource source;
+    std::uint64_t size_mb = 0; // in MiB, rounded down
+    bool is_downloaded = false;
+    bool is_downloading = false;
+    std::uint64_t partial_size = 0; // bytes of an interrupted download
+    float accuracy_score = 0;       // 0 to 1, more is better
+    float speed_score = 0;
+    bool supports_translation = false; // into English
+    bool is_recommended = false;
+    std::vector<std::string> supported_languages {};
+    bool supports_language_selection = false;
+    bool is_custom = false; // a file of the user's own, not officially supported
+    bool supports_streaming = false;
+    bool supports_language_detection = false;
+
+    bool operator==(ModelInfo const&) const = default;
+};
+
+}
