@@ -1,5 +1,6 @@
 #include "libs/base/file.h"
 
+#include <algorithm>
 #include <cerrno>
 
 #include <fcntl.h>
@@ -48,6 +49,18 @@ Result<std::string> read_file(std::filesystem::path const& path, std::size_t lim
             return fail(Error::Kind::Malformed, fmt::format("reading {}: longer than {} bytes", path.string(), limit));
         content.append(buffer, static_cast<std::size_t>(count));
     }
+}
+
+Result<std::vector<std::string>> list_folder(std::filesystem::path const& path)
+{
+    std::vector<std::string> names;
+    std::error_code error;
+    for (std::filesystem::directory_iterator entry { path, error }, end; !error && entry != end; entry.increment(error))
+        names.push_back(entry->path().filename().string());
+    if (error)
+        return file_error("listing", path, error.value());
+    std::ranges::sort(names);
+    return names;
 }
 
 Result<> write_all(int fd, std::string_view bytes)

@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include <sys/types.h>
 
@@ -47,6 +48,9 @@ private:
 // Malformed when it is longer than `limit`. The message begins with "reading", the path and a colon.
 Result<std::string> read_file(
     std::filesystem::path const&, std::size_t limit = std::numeric_limits<std::size_t>::max());
+
+// The names of all that lies in the folder, in the order of their bytes. Fails as read_file() does.
+Result<std::vector<std::string>> list_folder(std::filesystem::path const&);
 
 // Replaces the file as one step: writes beside it, flushes, renames. A crash or a full disk leaves the old content.
 Result<> write_file(std::filesystem::path const&, std::string_view content, mode_t mode = 0644);

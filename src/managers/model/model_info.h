@@ -1,5 +1,7 @@
 #pragma once
 #include <cstdint>
+#include <functional>
+#include <map>
 #include <optional>
 #include <string>
 #include <variant>
@@ -46,5 +48,7 @@ struct ModelInfo {
 
     bool operator==(ModelInfo const&) const = default;
 };
+
+using ModelTable = std::map<std::string, ModelInfo, std::less<>>; // by id
 
 }

@@ -228,6 +228,17 @@ ModelInfo model_info_from_catalog(CatalogModelEntry const& entry, CatalogModelFi
     return model;
 }
 
+std::optional<ModelInfo> model_info_of_catalog_file(std::string_view filename, std::string_view repo_id)
+{
+    for (auto const& entry : catalog_model_table()) {
+        if (!repo_id.empty() && entry.source.repo_id != repo_id)
+            continue;
+        if (auto const* file = entry.find_file(filename))
+            return model_info_from_catalog(entry, file, true);
+    }
+    return std::nullopt;
+}
+
 void set_capabilities(ModelInfo& model, GgufMetadata const& metadata)
 {
     model.supported_languages = normalize_model_languages(metadata.languages.value_or(std::vector<std::string> {}));

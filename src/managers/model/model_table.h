@@ -52,6 +52,10 @@ bool is_non_default_quant(std::string_view repo_id, std::string_view filename);
 // The record of a catalog model with one of its files. Without a file it stands for the model itself.
 ModelInfo model_info_from_catalog(CatalogModelEntry const&, CatalogModelFile const*, bool is_downloaded);
 
+// The record of a file that is on the disk, if it is one of the catalog's: by its name alone, or also by its
+// repository.
+std::optional<ModelInfo> model_info_of_catalog_file(std::string_view filename, std::string_view repo_id = {});
+
 // Fills in what a model can do, from what its file says.
 void set_capabilities(ModelInfo&, GgufMetadata const&);
 
