@@ -1,51 +1,107 @@
 #include "src/catalog/catalog.h"
 
+#include "libs/base/record.h"
 #include "src/catalog/catalog_text.h"
 #include "src/language_codes.h"
 
-#include <nlohmann/json.hpp>
 #include <set>
 #include <stdexcept>
 
+#include <fmt/format.h>
+
 namespace sorvek {
 
-namespace {
+static constexpr std::uint32_t supported_schema = 2;
 
-    using Json = nlohmann::json;
+// Only what the program reads is described. The rest of the document is for the pages and for people.
+template<>
+Type const& type_of<CatalogCaps>()
+{
+    static constexpr Field fields[] = {
+        field<&CatalogCaps::streaming>("streaming", "", Field::Required),
+        field<&CatalogCaps::translate>("translate", "", Field::Required),
+        field<&CatalogCaps::language_detection>("languageDetection", "", Field::Required),
+        field<&CatalogCaps::timestamps>("timestamps", ""),
+    };
+    static constexpr Type type = record<CatalogCaps>("CatalogCaps", "", fields);
+    return type;
+}
 
-    std::optional<std::string> optional_text(Json const& object, char const* key)
-    {
-        auto const found = object.find(key);
-        return found == object.end() || found->is_null() ? std::nullopt : std::optional { found->get<std::string>() };
-    }
+template<>
+Type const& type_of<CatalogFile>()
+{
+    static constexpr Field fields[] = {
+        field<&CatalogFile::filename>("filename", "", Field::Required),
+        field<&CatalogFile::size>("size", "", Field::Required),
+        field<&CatalogFile::sha256>("sha256", "", Field::Required),
+    };
+    static constexpr Type type = record<CatalogFile>("CatalogFile", "", fields);
+    return type;
+}
 
-    std::optional<double> optional_number(Json const& object, char const* key)
-    {
-        auto const found = object.find(key);
-        return found == object.end() || found->is_null() ? std::nullopt : std::optional { found->get<double>() };
-    }
+template<>
+Type const& type_of<CatalogModel>()
+{
+    static constexpr Field fields[] = {
+        field<&CatalogModel::id>("id", "", Field::Required),
+        field<&CatalogModel::name>("name", "", Field::Required),
+        field<&CatalogModel::description>("description", "", Field::Required),
+        field<&CatalogModel::repository>("repository", "", Field::Required),
+        field<&CatalogModel::revision>("revision", "", Field::Required),
+        field<&CatalogModel::family>("family", "", Field::Required),
+        field<&CatalogModel::languages>("languages", "", Field::Required),
+        field<&CatalogModel::capabilities>("capabilities", "", Field::Required),
+        field<&CatalogModel::quant>("quant", "", Field::Required),
+        field<&CatalogModel::role>("role", "", Field::Required),
+        field<&CatalogModel::min_engine>("minEngine", ""),
+        field<&CatalogModel::files>("files", "", Field::Required),
+    };
+    static constexpr Type type = record<CatalogModel>("CatalogModel", "", fields);
+    return type;
+}
 
-    CatalogModel read_model(Json const& json)
-    {
-        CatalogModel model;
-        model.id = json.at("id");
-        model.name = json.at("name");
-        model.description = json.at("description");
-        model.repository = json.at("repository");
-        model.revision = json.at("revision");
-        model.family = json.at("family");
-        model.languages = json.at("languages").get<std::vector<std::string>>();
-        auto const& capabilities = json.at("capabilities");
-        model.capabilities = { capabilities.at("streaming"), capabilities.at("translate"),
-            capabilities.at("languageDetection"), capabilities.value("timestamps", false) };
-        model.quant = json.at("quant");
-        model.role = json.at("role");
-        model.min_engine = optional_text(json, "minEngine");
-        for (auto const& [quant, file] : json.at("files").items())
-            model.files[quant] = { file.at("filename"), file.at("size"), file.at("sha256") };
-        return model;
-    }
+template<>
+Type const& type_of<AccuracyCell>()
+{
+    static constexpr Field fields[] = { field<&AccuracyCell::error>("error", "", Field::Required) };
+    static constexpr Type type = record<AccuracyCell>("AccuracyCell", "", fields);
+    return type;
+}
 
+template<>
+Type const& type_of<Performance>()
+{
+    static constexpr Field fields[] = {
+        field<&Performance::accelerated>("accelerated", ""),
+        field<&Performance::cpu>("cpu", ""),
+    };
+    static constexpr Type type = record<Performance>("Performance", "", fields);
+    return type;
+}
+
+template<>
+Type const& type_of<ModelResults>()
+{
+    static constexpr Field fields[] = {
+        field<&ModelResults::accuracy>("accuracy", ""),
+        field<&ModelResults::performance>("performance", ""),
+    };
+    static constexpr Type type = record<ModelResults>("ModelResults", "", fields);
+    return type;
+}
+
+template<>
+Type const& type_of<ModelCatalog>()
+{
+    static constexpr Field fields[] = {
+        field<&ModelCatalog::schema>("schema", "", Field::Required),
+        field<&ModelCatalog::ostrel>("ostrel", "", Field::Required),
+        field<&ModelCatalog::language_detector>("languageDetector", ""),
+        field<&ModelCatalog::models>("models", "", Field::Required),
+        field<&ModelCatalog::results>("results", ""),
+    };
+    static constexpr Type type = record<ModelCatalog>("ModelCatalog", "", fields);
+    return type;
 }
 
 CatalogFile const* CatalogModel::selected_file() const
@@ -56,23 +112,16 @@ CatalogFile const* CatalogModel::selected_file() const
 
 ModelCatalog parse_model_catalog(std::string_view text)
 {
-    auto const json = Json::parse(text);
-    ModelCatalog catalog;
-    catalog.schema = json.at("schema");
-    if (catalog.schema != 2)
-        throw std::logic_error("bundled catalog.json has an unsupported schema: " + std::to_string(catalog.schema));
-    catalog.ostrel = json.at("ostrel");
-    catalog.language_detector = optional_text(json, "languageDetector");
-    for (auto const& model : json.at("models"))
-        catalog.models.push_back(read_model(model));
-    for (auto const& [id, measured] : json.at("results").items()) {
-        auto& results = catalog.results[id];
-        for (auto const& [language, cell] : measured.at("accuracy").items())
-            results.accuracy[language] = { cell.at("error") };
-        auto const& performance = measured.at("performance");
-        results.performance = { optional_number(performance, "accelerated"), optional_number(performance, "cpu") };
+    auto catalog = parse_json<ModelCatalog>(text);
+    if (!catalog) {
+        throw std::logic_error(
+            fmt::format("bundled catalog.json is valid JSON matching the catalog schema: {}", catalog.error().message));
     }
-    return catalog;
+    if (catalog->schema != supported_schema) {
+        throw std::logic_error(fmt::format("bundled catalog.json has an unsupported schema: found {}, expected {}",
+            catalog->schema, supported_schema));
+    }
+    return std::move(*catalog);
 }
 
 std::optional<LanguageDetectorSource> find_language_detector_source(ModelCatalog const& catalog)

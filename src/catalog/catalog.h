@@ -82,7 +82,7 @@ std::optional<LanguageDetectorSource> const& language_detector_source();
 // Whether some speech model knows the language. Takes a normalised code.
 bool is_catalog_language(std::string_view code);
 
-// The steps behind them. A text that is no catalog of this program's version is a fault of the build: it throws.
+// The steps behind them. A text that is no catalog for this program is a fault of the build: it throws.
 ModelCatalog parse_model_catalog(std::string_view text);
 std::optional<LanguageDetectorSource> find_language_detector_source(ModelCatalog const&);
 

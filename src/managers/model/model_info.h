@@ -1,4 +1,6 @@
 #pragma once
+#include "libs/base/record.h"
+
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -24,6 +26,8 @@ struct LocalSource { // found on this disk, and nowhere to be had again
     bool operator==(LocalSource const&) const = default;
 };
 using ModelSource = std::variant<UrlSource, HuggingFaceSource, LocalSource>;
+template<>
+Type const& type_of<ModelSource>();
 
 // A speech model as the whole program and its pages know it.
 struct ModelInfo {
@@ -48,6 +52,8 @@ struct ModelInfo {
 
     bool operator==(ModelInfo const&) const = default;
 };
+template<>
+Type const& type_of<ModelInfo>();
 
 using ModelTable = std::map<std::string, ModelInfo, std::less<>>; // by id
 
