@@ -326,7 +326,7 @@ typedef struct ostrel_langid_params {
 typedef struct ostrel_langid_result {
     ostrel_header header;
     int32_t n_candidates;
-    float allowed_mass; /* the allowed labels' share of the probability, before they were made to add up to 1 */
+    float allowed_mass; /* the candidates' probabilities together */
 } ostrel_langid_result;
 
 typedef struct ostrel_langid_candidate {
@@ -377,7 +377,9 @@ OSTREL_API ostrel_status ostrel_init_backends_ex(const ostrel_backend_init_param
 OSTREL_API uint32_t ostrel_allowed_backends(void);
 
 OSTREL_API const char* ostrel_version(void);
-OSTREL_API const char* ostrel_status_string(ostrel_status); /* for the user to read; NULL for an unknown code */
+/* For the user to read; NULL for an unknown code. For the status that the thread's last call returned, the text says
+ * more about that failure, and lives until the thread's next call. */
+OSTREL_API const char* ostrel_status_string(ostrel_status);
 
 /* The devices stay as they are, handles too, for the life of the process. None before the backends are set up. */
 OSTREL_API int32_t ostrel_device_count(void);

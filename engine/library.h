@@ -1,0 +1,37 @@
+#pragma once
+#include "engine/failure.h"
+#include <filesystem>
+
+namespace ostrel {
+
+// Where the engine's own libraries and files lie: beside libostrel.so, unless ostrel_init_backends_ex() named a folder.
+std::filesystem::path const& library_folder();
+void set_library_folder(std::filesystem::path);
+
+// One of the libraries that the engine is made of, opened when the first model needs it and never closed: they are
+// large, and export names that must not mix with the program's own.
+//
+//     auto const vosk = Library::open("libvosk.so");
+//     auto* const free_model = vosk->function<void(VoskModel*)>("vosk_model_free");
+class Library {
+public:
+    // Fails with OSTREL_UNKNOWN_FAMILY, since without the library there is no recogniser, and names the missing file.
+    static Result<Library> open(char const* file_name);
+
+    // NULL if the library has no such function.
+    template<typename Signature>
+    Signature* function(char const* name) const
+    {
+        return reinterpret_cast<Signature*>(symbol(name));
+    }
+
+private:
+    explicit Library(void* handle)
+        : m_handle(handle)
+    {
+    }
+    void* symbol(char const* name) const;
+    void* m_handle;
+};
+
+}

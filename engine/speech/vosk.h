@@ -1,0 +1,71 @@
+#pragma once
+#include "engine/model_file.h"
+#include "engine/speech/transcript.h"
+#include <memory>
+#include <span>
+
+struct VoskModel;
+struct VoskRecognizer;
+
+namespace ostrel {
+
+// The decoder's library, with the functions that are used.
+struct Vosk {
+    VoskModel* (*model_new)(char const* folder);
+    void (*model_free)(VoskModel*);
+    VoskRecognizer* (*recognizer_new)(VoskModel*, float sample_rate);
+    void (*recognizer_free)(VoskRecognizer*);
+    void (*set_words)(VoskRecognizer*, int);
+    void (*set_partial_words)(VoskRecognizer*, int);
+    int (*accept_waveform)(VoskRecognizer*, float const*, int);
+    char const* (*result)(VoskRecognizer*);
+    char const* (*partial_result)(VoskRecognizer*);
+    void (*set_log_level)(int);
+
+    // Opens the library at the first call that finds it.
+    static Result<Vosk const*> get();
+};
+
+// The model in a file, for any number of listeners on any threads.
+using SharedVoskModel = std::shared_ptr<VoskModel>;
+Result<SharedVoskModel> load_vosk_model(ModelFile&);
+
+// Listens to one voice. What it heard before makes it understand better, so it may hear things in advance.
+//
+//     listener.hear(first_seconds);      // the text is dropped
+//     listener.forget_text();
+//     listener.hear(part);
+//     auto const said = listener.finish();
+class VoskListener {
+public:
+    VoskListener(Vosk const&, SharedVoskModel);
+
+    // Takes samples within -1 and 1. The gain is applied on the way.
+    void hear(std::span<float const> samples, float gain);
+    // Ends the utterance with silence and gives all that was heard since the start, or since forget_text(); times count
+    // from there.
+    std::vector<Utterance> finish();
+    void forget_text();
+
+    // What a pause has closed, and what is still being said.
+    std::vector<Utterance> const& utterances() const { return m_utterances; }
+    Utterance current() const;
+    // The audio that utterances() cover.
+    std::int64_t closed_ms() const { return m_closed_ms; }
+
+private:
+    void close_utterance();
+    Utterance parse(char const* json, char const* list) const;
+    std::int64_t heard_ms() const;
+
+    Vosk const& m_vosk;
+    SharedVoskModel m_model; // outlives the recogniser
+    std::unique_ptr<VoskRecognizer, void (*)(VoskRecognizer*)> m_recognizer;
+    std::vector<float> m_buffer;
+    std::vector<Utterance> m_utterances;
+    std::int64_t m_samples_heard = 0; // since the recogniser was made: its clock
+    std::int64_t m_text_start = 0;
+    std::int64_t m_closed_ms = 0;
+};
+
+}
