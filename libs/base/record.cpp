@@ -755,6 +755,10 @@ std::optional<ReadError> read_text(Type const& type, std::string_view text, void
         auto const message = error->message + position_text(text, error->place);
         return ReadError { message, message };
     }
+    if (type.kind == Kind::Any && !find_too_deep(tree)) {
+        *static_cast<Json*>(into) = std::move(tree); // Reading it would copy it.
+        return {};
+    }
     ValueReader reader;
     if (reader.read(type, tree, into))
         return {};
