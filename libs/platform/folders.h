@@ -6,8 +6,8 @@
 
 namespace sorvek {
 
-// Where the program's files lie. Any thread may ask, and nothing here creates a folder. A Result fails with NotFound and
-// "unknown path": the user has no home.
+// Where the program's files lie. Any thread may ask, and nothing here creates a folder. A Result fails with NotFound
+// and "unknown path": the user has no home.
 
 // Settings, models, history, recordings: what the user wants to keep.
 Result<std::filesystem::path> data_folder();

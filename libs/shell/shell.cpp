@@ -4,6 +4,7 @@
 #include "libs/base/file.h"
 #include "libs/base/log.h"
 #include "libs/base/thread.h"
+#include "libs/platform/settings_store.h"
 #include "libs/shell/main_loop.h"
 
 #include <algorithm>
@@ -402,6 +403,8 @@ void Shell::exit_now(int code)
         for (;;) // Another thread ends the program.
             pause();
     }
+    if (auto const store = find<SettingsStore>())
+        store->flush();
     handle_signals(SIG_DFL); // A reader of our output that has stalled must not keep us alive.
     flush_log();
     std::fflush(nullptr);

@@ -1,5 +1,6 @@
 #pragma once
 #include "libs/base/log.h"
+#include "libs/base/record.h"
 #include "libs/base/version.h"
 #include "src/language_codes.h"
 
@@ -19,7 +20,6 @@
 //     shell.emit("settings-changed", …);                           // Effects follow after the change.
 namespace sorvek {
 
-class Json;
 class Shell;
 
 enum class ShortcutActivation {
@@ -106,11 +106,12 @@ public:
 
     // As the user entered it. Empty: none is set, or the stored one comes from another user or machine.
     std::string const& text() const;
+    bool is_readable() const { return m_is_readable; }
     // Takes what the user enters. An empty text leaves a key alone that can't be read here: nobody saw it to delete it.
     void enter(std::string text);
 
     // The form in the settings file. Reading takes a clear key as it stands.
-    static ApiKey from_stored(std::string stored);
+    static ApiKey from_stored(std::string const& stored);
     std::string to_stored() const;
 
     bool operator==(ApiKey const&) const = default;
@@ -202,6 +203,56 @@ struct AppSettings {
     // The form in the settings file, API keys protected. Pages get json_text(settings), which has them as entered.
     Json to_json_value() const;
 };
+
+// These make json_text(), read_json() and log_text() work: log_text(settings) is fit for the log.
+template<>
+Type const& type_of<ShortcutActivation>();
+template<>
+Type const& type_of<SoundTheme>();
+template<>
+Type const& type_of<Theme>();
+template<>
+Type const& type_of<LogLevel>();
+template<>
+Type const& type_of<OverlayPosition>();
+template<>
+Type const& type_of<OverlayStyle>();
+template<>
+Type const& type_of<ModelUnloadTimeout>();
+template<>
+Type const& type_of<RecordingRetentionPeriod>();
+template<>
+Type const& type_of<PasteMethod>();
+template<>
+Type const& type_of<ClipboardHandling>();
+template<>
+Type const& type_of<AutoSubmitKey>();
+template<>
+Type const& type_of<KeyboardImplementation>();
+template<>
+Type const& type_of<TypingTool>();
+template<>
+Type const& type_of<ChineseScript>();
+template<>
+Type const& type_of<TranscribeAcceleratorSetting>();
+template<>
+Type const& type_of<VadBackend>();
+template<>
+Type const& type_of<LanguageDetectionMode>();
+template<>
+Type const& type_of<PostProcessApiFormat>();
+template<>
+Type const& type_of<ShortcutBinding>();
+template<>
+Type const& type_of<PostProcessProvider>();
+template<>
+Type const& type_of<LLMPrompt>();
+template<>
+Type const& type_of<ApiKey>();
+template<>
+Type const& type_of<SecretMap>();
+template<>
+Type const& type_of<AppSettings>();
 
 // The settings of a first start. Any thread.
 AppSettings get_default_settings();

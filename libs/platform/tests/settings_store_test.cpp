@@ -1,0 +1,120 @@
+#include "libs/base/record.h"
+#include "libs/platform/fake/store_file.h"
+#include "libs/platform/fake/user_folders.h"
+
+#include <algorithm>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+using namespace sorvek;
+using namespace std::chrono_literals;
+
+namespace {
+
+std::shared_ptr<SettingsStore> open_on(
+    std::shared_ptr<FakeDisk> const& disk, SettingsStore::Access access = SettingsStore::Access::Owner)
+{
+    return SettingsStore::open(std::make_unique<FakeStoreFile>(disk), access).value();
+}
+
+void wait_for(FakeDisk& disk, auto done)
+{
+    auto const deadline = Clock::in(10s);
+    for (;;) {
+        {
+            std::lock_guard const lock { disk.mutex };
+            if (done() || Clock::now() > deadline)
+                return;
+        }
+        std::this_thread::sleep_for(1ms);
+    }
+}
+
+}
+
+TEST(SettingsStore, WritesABurstOnceAndByItself)
+{
+    auto const disk = std::make_shared<FakeDisk>();
+    auto const store = open_on(disk);
+    for (int i = 0; i <= 100; ++i)
+        store->set("a", i);
+    EXPECT_EQ(store->get("a"), Json(100));
+    wait_for(*disk, [&] { return disk->writes > 0; });
+    store->flush();
+    EXPECT_EQ(disk->writes, 1);
+    EXPECT_EQ(disk->text, "{\n  \"a\": 100\n}\n");
+
+    store->set("a", 100); // no change
+    store->flush();
+    EXPECT_EQ(disk->writes, 1);
+}
+
+TEST(SettingsStore, TriesAgainAfterAFailedWrite)
+{
+    auto const disk = std::make_shared<FakeDisk>();
+    disk->text = "not JSON";
+    {
+        auto const store = open_on(disk);
+        disk->is_full = true;
+        store->set("a", 1);
+        store->flush();
+        EXPECT_EQ(disk->text, "not JSON");
+        disk->is_full = false;
+        // What is damaged is saved before it is replaced; the end is the last try.
+    }
+    EXPECT_EQ(disk->text, "{\n  \"a\": 1\n}\n");
+    ASSERT_EQ(disk->saved.size(), 1U);
+    EXPECT_EQ(disk->saved[0].first, "damaged");
+    EXPECT_EQ(disk->saved[0].second, "not JSON");
+}
+
+TEST(SettingsStore, LeavesAFileAloneThatItsOwnerChanged)
+{
+    auto const disk = std::make_shared<FakeDisk>();
+    auto const owner = open_on(disk);
+    auto const guest = open_on(disk, SettingsStore::Access::Guest);
+    guest->set("a", 1);
+    guest->flush();
+    EXPECT_EQ(disk->writes, 1); // Nobody else wrote.
+    owner->set("a", 2);
+    owner->flush();
+    guest->set("a", 3);
+    guest->flush();
+    EXPECT_EQ(disk->text, "{\n  \"a\": 2\n}\n");
+}
+
+TEST(SettingsStore, RefusesAFileThatItCannotRead)
+{
+    auto const disk = std::make_shared<FakeDisk>();
+    disk->is_unreadable = true;
+    EXPECT_FALSE(SettingsStore::open(std::make_unique<FakeStoreFile>(disk)));
+}
+
+TEST(StoreFile, KeepsTheOldTextUntilTheNewOneIsWhole)
+{
+    FakeUserFolders const user;
+    auto const path = user.path() / "new" / "folder" / "store.json";
+    auto const file = open_store_file(path);
+    EXPECT_EQ(file->read().error().kind, Error::Kind::NotFound);
+    {
+        auto const lock = file->lock();
+        EXPECT_TRUE(file->replace("1"));
+        EXPECT_TRUE(file->save_beside("old", "a"));
+        EXPECT_TRUE(file->save_beside("old", "b")); // In the same second: neither is lost.
+    }
+    std::filesystem::create_directory(path.string() + ".new");
+    EXPECT_FALSE(file->replace("2"));
+    EXPECT_EQ(file->read(), "1");
+
+    std::vector<std::string> saved;
+    for (auto const& entry : std::filesystem::directory_iterator(path.parent_path())) {
+        if (entry.is_directory())
+            continue;
+        struct stat status { };
+        ASSERT_EQ(stat(entry.path().c_str(), &status), 0);
+        EXPECT_EQ(status.st_mode & 0777, 0600U) << entry.path();
+        saved.push_back(read_file(entry.path()).value());
+    }
+    std::ranges::sort(saved);
+    EXPECT_EQ(saved, (std::vector<std::string> { "1", "a", "b" }));
+}
