@@ -70,10 +70,10 @@ struct CaptureStreamFormat {
 };
 
 struct InputDevice {
-    std::string id;               // opens the device again
-    std::string name;             // for the user
+    std::string id {};            // opens the device again
+    std::string name {};          // for the user
     std::uint32_t occurrence = 0; // how many devices listed before it have the same name
-    std::string backend;          // display name of the sound system
+    std::string backend {};       // display name of the sound system
     bool is_default = false;
     bool id_is_stable = false; // the id survives other devices of the same name coming and going
     std::optional<std::uint16_t> channels {};
