@@ -1,0 +1,58 @@
+#include "libs/platform/autostart.h"
+
+#include "libs/base/file.h"
+#include "libs/base/log.h"
+#include "libs/platform/folders.h"
+
+namespace sorvek {
+
+namespace {
+    // A program's path as the Exec line of a desktop file wants it: quoted for its own rules, and every backslash twice
+    // because all values of such a file are read that way first. "%" begins a placeholder.
+    std::string exec_value(std::string const& path)
+    {
+        std::string value = "\"";
+        for (auto const letter : path) {
+            if (letter == '\\')
+                value += R"(\\\\)";
+            else if (letter == '"' || letter == '`' || letter == '$')
+                value.append(R"(\\)") += letter;
+            else if (letter == '%')
+                value += "%%";
+            else
+                value += letter;
+        }
+        return value += '"';
+    }
+}
+
+Result<> set_autostart(std::filesystem::path const& program, bool enabled)
+{
+    auto const own_folder = config_folder();
+    if (!own_folder)
+        return std::unexpected(own_folder.error());
+    auto const folder = own_folder->parent_path() / "autostart";
+    auto const entry = folder / "dev.sorvek.Sorvek.desktop";
+    std::error_code error;
+    if (!enabled) {
+        std::filesystem::remove(entry, error); // One that isn't there is no error.
+        return error ? fail(Error::Kind::Unavailable, fmt::format("removing {}: {}", entry.native(), error.message()))
+                     : Result<> {};
+    }
+    auto const content = fmt::format(
+        "[Desktop Entry]\nType=Application\nName=Sorvek\nExec={}\nTerminal=false\n", exec_value(program.native()));
+    if (read_file(entry) == content)
+        return {};
+    std::filesystem::create_directories(folder, error);
+    return write_file(entry, content);
+}
+
+void apply_autostart_setting(bool enabled)
+{
+    if (auto const done = set_autostart(executable_folder() / "sorvek", enabled); !done) {
+        log_warn("tarvo_app_lib::autostart", "Failed to apply autostart setting (enabled={}): {}", enabled,
+            done.error().full_text());
+    }
+}
+
+}
