@@ -2,6 +2,7 @@
 #include "libs/base/json_text.h"
 #include "libs/base/text.h"
 
+#include <bit>
 #include <bitset>
 #include <cstring>
 #include <limits>
@@ -81,63 +82,34 @@ namespace {
         return nullptr;
     }
 
-    template<typename Integer>
-    bool store(void* into, auto value)
+    // Integers of every width, by their low bytes.
+    static_assert(std::endian::native == std::endian::little);
+
+    // False if the value doesn't fit the width.
+    template<typename Wide>
+    bool store(std::size_t size, auto value, void* into)
     {
-        if (!std::in_range<Integer>(value))
+        auto const unused_bits = 64 - 8 * size;
+        auto const wide = static_cast<Wide>(value);
+        if (!std::in_range<Wide>(value) || wide << unused_bits >> unused_bits != wide)
             return false;
-        *static_cast<Integer*>(into) = static_cast<Integer>(value);
+        std::memcpy(into, &wide, size);
         return true;
     }
 
-    // False if the value doesn't fit the width.
     bool store_integer(Type const& type, auto value, void* into)
     {
-        auto const is_signed = type.kind == Kind::Signed;
-        switch (type.size) {
-        case 1:
-            return is_signed ? store<std::int8_t>(into, value) : store<std::uint8_t>(into, value);
-        case 2:
-            return is_signed ? store<std::int16_t>(into, value) : store<std::uint16_t>(into, value);
-        case 4:
-            return is_signed ? store<std::int32_t>(into, value) : store<std::uint32_t>(into, value);
-        default:
-            return is_signed ? store<std::int64_t>(into, value) : store<std::uint64_t>(into, value);
-        }
+        return type.kind == Kind::Signed ? store<std::int64_t>(type.size, value, into)
+                                         : store<std::uint64_t>(type.size, value, into);
     }
 
-    template<typename Integer>
-    Integer load(void const* from)
+    template<typename Wide>
+    Wide load_integer(std::size_t size, void const* from)
     {
-        return *static_cast<Integer const*>(from);
-    }
-
-    std::int64_t load_signed(std::size_t size, void const* from)
-    {
-        switch (size) {
-        case 1:
-            return load<std::int8_t>(from);
-        case 2:
-            return load<std::int16_t>(from);
-        case 4:
-            return load<std::int32_t>(from);
-        default:
-            return load<std::int64_t>(from);
-        }
-    }
-
-    std::uint64_t load_unsigned(std::size_t size, void const* from)
-    {
-        switch (size) {
-        case 1:
-            return load<std::uint8_t>(from);
-        case 2:
-            return load<std::uint16_t>(from);
-        case 4:
-            return load<std::uint32_t>(from);
-        default:
-            return load<std::uint64_t>(from);
-        }
+        Wide wide = 0;
+        std::memcpy(&wide, from, size);
+        auto const unused_bits = 64 - 8 * size;
+        return wide << unused_bits >> unused_bits; // gives a negative number its upper bits
     }
 
 }
@@ -155,7 +127,6 @@ struct RecordReader {
                            : fmt::format("struct {}", record.name);
         }
     };
-    static constexpr std::size_t max_fields = 128;
 
     ValueReader& reader;
 
@@ -172,7 +143,7 @@ struct RecordReader {
 
     bool read_record(Type const& type, Owner owner, Json const& value, void* record)
     {
-        std::bitset<max_fields> seen;
+        std::bitset<Type::max_fields> seen;
         if (auto const* members = value.object()) {
             std::size_t next = 0; // Members mostly come in declared order.
             for (auto const& [key, member] : *members) {
@@ -255,7 +226,7 @@ struct RecordReader {
             return reader.unknown_name(value, *name, type);
         if (payload && !payload->is_null())
             return reader.invalid_type(*payload, "unit");
-        std::memcpy(into, &found->value, type.size); // The low bytes come first on every machine this runs on.
+        std::memcpy(into, &found->value, type.size);
         return true;
     }
 
@@ -567,7 +538,7 @@ namespace {
 
     void Writer::write_enum(Type const& type, void const* value)
     {
-        auto const* name = detail::find_name(type, load_signed(type.size, value));
+        auto const* name = detail::find_name(type, load_integer<std::int64_t>(type.size, value));
         if (!logs())
             detail::append_quoted(out, name ? name->name : "");
         else if (name)
@@ -664,16 +635,17 @@ namespace {
             out += logs() ? "()" : "null";
             return;
         case Kind::Boolean:
-            out += load<bool>(value) ? "true" : "false";
+            out += *static_cast<bool const*>(value) ? "true" : "false";
             return;
         case Kind::Signed:
-            out += fmt::format_int(load_signed(type.size, value)).str();
+            out += fmt::format_int(load_integer<std::int64_t>(type.size, value)).str();
             return;
         case Kind::Unsigned:
-            out += fmt::format_int(load_unsigned(type.size, value)).str();
+            out += fmt::format_int(load_integer<std::uint64_t>(type.size, value)).str();
             return;
         case Kind::Float:
-            return type.size == sizeof(float) ? write_float(load<float>(value)) : write_float(load<double>(value));
+            return type.size == sizeof(float) ? write_float(*static_cast<float const*>(value))
+                                              : write_float(*static_cast<double const*>(value));
         case Kind::Text:
             if (type.access.to_text)
                 return write_text(type.access.to_text(value, m_form == Form::Stored));

@@ -180,7 +180,10 @@ constexpr Variant variant(std::string_view name, std::string_view documentation 
 template<typename Union, typename Alternative>
 constexpr Variant variant_with_fields(std::string_view name, std::string_view documentation = {});
 
-// What a type looks like. Walk it to make anything else from the same description.
+// What a type looks like. Walk it to make anything else from the same description:
+//
+//     for (Field const& field : type_of<Prompt>().fields)
+//         declaration += fmt::format("{}: {};", field.key, name_for_pages(field.type()));
 struct Type {
     enum class Kind : std::uint8_t {
         Nothing, // always null
@@ -202,6 +205,8 @@ struct Type {
         KeepsRest, // Members that aren't required may be missing from the end.
         Fails,     // All of them.
     };
+
+    static constexpr std::size_t max_fields = 128;
 
     Kind kind;
     std::uint32_t size;       // of the C++ type

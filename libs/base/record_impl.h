@@ -2,6 +2,8 @@
 // The templates behind record.h. They only tell record.cpp where the parts of a value lie; all rules are there.
 #include "libs/base/record.h"
 
+#include <stdexcept>
+
 namespace sorvek::detail {
 
 template<typename T>
