@@ -1,11 +1,15 @@
 # The three kinds of target that the folders declare. Each library names what it uses, so a wrong include doesn't link.
 
-# sorvek_library(base SOURCES error.cpp LINK fmt::fmt): a static library, linked as sorvek::base.
+# sorvek_library(base SOURCES error.cpp LINK fmt::fmt): a static library, linked as sorvek::base. It is part of the
+# program unless it is set APART: for the desktop module alone (whatever needs GTK, X11 or a sound library), or for tests.
 function(sorvek_library name)
-    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "SOURCES;LINK;LINK_PRIVATE")
+    cmake_parse_arguments(PARSE_ARGV 1 arg "APART" "" "SOURCES;LINK;LINK_PRIVATE")
     add_library(sorvek_${name} STATIC ${arg_SOURCES})
     add_library(sorvek::${name} ALIAS sorvek_${name})
     target_link_libraries(sorvek_${name} PUBLIC ${arg_LINK} PRIVATE ${arg_LINK_PRIVATE})
+    if(NOT arg_APART)
+        set_property(GLOBAL APPEND PROPERTY SORVEK_PROGRAM_LIBRARIES sorvek_${name})
+    endif()
 endfunction()
 
 # sorvek_test(base_tests SOURCES tests/channel_test.cpp LINK sorvek::base): one GoogleTest program, one ctest entry.

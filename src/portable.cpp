@@ -31,13 +31,21 @@ std::optional<std::filesystem::path> detect_portable_mode(std::filesystem::path 
         say("upgrading legacy empty marker to magic string");
         std::ofstream { marker, std::ios::trunc } << magic;
     }
-    if (!exists(data, error) && !create_directories(data, error))
+    if (!enter_portable_mode(data))
         return {};
+    return data;
+}
+
+bool enter_portable_mode(std::filesystem::path const& data)
+{
+    std::error_code error;
+    if (!exists(data, error) && !create_directories(data, error))
+        return false;
     auto const hugging_face = data / "huggingface";
     setenv("HF_HOME", hugging_face.c_str(), 1);
     say(fmt::format("data dir: {}", data.string()));
     say(fmt::format("Hugging Face home: {}", hugging_face.string()));
-    return data;
+    return true;
 }
 
 }

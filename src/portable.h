@@ -11,6 +11,9 @@ namespace sorvek {
 // A marker from older versions, which is empty, counts only where `Data` is already there, and is renewed.
 std::optional<std::filesystem::path> detect_portable_mode(std::filesystem::path const& program_folder);
 
+// Makes this folder the home of all files, as above. False if it isn't there and can't be made.
+bool enter_portable_mode(std::filesystem::path const& data);
+
 // Nothing switches them on: this build has no updates to look for.
 constexpr bool UPDATE_CHECKS_LOCKED = true;
 

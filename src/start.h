@@ -1,0 +1,40 @@
+#pragma once
+#include "libs/base/error.h"
+#include "libs/base/log_filter.h"
+
+#include <filesystem>
+#include <optional>
+#include <string>
+
+namespace sorvek {
+
+class Shell;
+
+// The first steps of a process, in this order. All but the last change the environment: they must be over before the
+// first thread starts.
+//
+//     prepare_environment();
+//     auto console_log = decide_start_values();
+//     Shell shell;
+//     auto const logging = start_logging(shell, std::move(console_log), args.is_headless());
+
+// Keeps Vulkan's implicit layers, such as other programs' overlays, out of this process and its children, unless
+// TARVO_KEEP_VULKAN_IMPLICIT_LAYERS is set. The speech worker needs no other step.
+void prepare_environment();
+// Whether a variable is set to anything but nothing, "0", "no", "off" and "false".
+bool is_env_truthy(char const* variable);
+
+// Keeps HF_HOME as it was, decides on portable mode, and reads what the console shows of the log. A developer's program
+// may name the data folder: that counts as portable mode.
+ConsoleLogFilter decide_start_values(std::optional<std::filesystem::path> const& data_folder = {});
+// HF_HOME when the process began: portable mode replaces it.
+std::optional<std::string> const& original_hf_home();
+
+// From here on the log reaches the console, the file and the pages. Headless runs keep standard output for results, so
+// their console is standard error. Fails if there can be no log file: the program must not start then. The shell has to
+// live as long as anybody logs.
+Result<> start_logging(Shell&, ConsoleLogFilter, bool headless);
+// What helps to understand a user's log: the first thing that a setup hook does.
+void log_start_diagnostics();
+
+}
