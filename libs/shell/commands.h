@@ -19,7 +19,8 @@
 //     CommandDispatcher dispatcher { shell, table };
 //     dispatcher.dispatch_invoke({ "get_greeting", R"({"firstName":"Ada"})", [](CommandReply reply) { … } });
 //
-// A handler may take Shell&, State<T> and arguments. Their names are counted when the row is compiled.
+// A handler may take Shell&, State<T> and arguments. Their names are counted when the row is compiled. A command whose
+// handler is still to be written stands there as not_available<Result<>(std::string)>, and says so when called.
 namespace sorvek {
 
 // The JSON text of the result, or why there is none.
@@ -67,11 +68,14 @@ struct Command {
     std::array<Argument, 4> all_arguments {};
     ResultForm result_form {};
     Type const& (*result)() = nullptr; // of the value
-    void (*handler)() = nullptr;
+    void (*handler)() = nullptr;       // Null: not available yet.
     CommandReply (*run)(Call&, void (*handler)()) = nullptr;
 
     std::span<Argument const> arguments() const { return { all_arguments.data(), argument_count }; }
 };
+
+template<typename Signature>
+constexpr Signature* not_available = nullptr;
 
 constexpr Command::Argument secret(char const* name)
 {

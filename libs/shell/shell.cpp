@@ -299,7 +299,7 @@ int Shell::run(MainLoop& loop, std::move_only_function<void()> setup)
     loop.run(m_state->work.get(), [this] { return m_state->turn(); });
     g_signal_wake = -1;
     std::lock_guard const lock { m_state->mutex };
-    return m_state->exit_code.value_or(0);
+    return std::exchange(m_state->exit_code, std::nullopt).value_or(0);
 }
 
 bool Shell::manage_as(std::type_index type, std::shared_ptr<void> object)

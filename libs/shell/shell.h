@@ -41,7 +41,7 @@ public:
     Shell& operator=(Shell const&) = delete;
 
     // Calls `setup` on the main thread, then serves that thread's queue until request_exit(), SIGTERM or SIGINT.
-    // Returns the exit code: a signal gives 128 + its number. Main thread, once.
+    // Returns the exit code: a signal gives 128 + its number. Main thread.
     int run(std::move_only_function<void()> setup);
     int run(MainLoop&, std::move_only_function<void()> setup);
 

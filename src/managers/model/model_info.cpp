@@ -69,4 +69,18 @@ Type const& type_of<ModelInfo>()
     return type;
 }
 
+template<>
+Type const& type_of<RetiredModel>()
+{
+    using Model = RetiredModel;
+    static constexpr Field fields[] = {
+        field<&Model::id>("id", ""),
+        field<&Model::name>("name", ""),
+        field<&Model::size_mb>("size_mb", ""),
+        field<&Model::replacement_repo>("replacement_repo", ""),
+    };
+    static constexpr Type type = record<Model>("RetiredModel", "A retired ONNX model found on disk.", fields);
+    return type;
+}
+
 }

@@ -55,6 +55,16 @@ struct ModelInfo {
 template<>
 Type const& type_of<ModelInfo>();
 
+// A model of an earlier version that lies on the disk and is no longer offered.
+struct RetiredModel {
+    std::string id;
+    std::string name;
+    std::uint64_t size_mb = 0;
+    std::string replacement_repo; // of the model that took its place
+};
+template<>
+Type const& type_of<RetiredModel>();
+
 using ModelTable = std::map<std::string, ModelInfo, std::less<>>; // by id
 
 }

@@ -1,0 +1,133 @@
+#include "src/commands/application.h"
+
+#include "libs/base/log_targets.h"
+#include "libs/base/text.h"
+#include "libs/platform/folders.h"
+#include "libs/platform/opener.h"
+#include "libs/shell/shell.h"
+#include "src/cli.h"
+#include "src/main_window.h"
+#include "src/portable.h"
+#include "src/shortcut/shortcut.h"
+
+namespace sorvek {
+
+namespace {
+    constexpr auto log_target = "tarvo_app_lib::commands";
+    constexpr auto shortcut_log_target = "tarvo_app_lib::shortcut";
+
+    // What `result` holds, or why `what` couldn't be done.
+    template<typename T>
+    Result<T> or_failed_to(std::string_view what, Result<T> result)
+    {
+        if (!result)
+            return std::unexpected(result.error().with_context(fmt::format("Failed to {}", what)));
+        return result;
+    }
+
+    Result<std::filesystem::path> app_data_directory() { return or_failed_to("get app data directory", data_folder()); }
+    Result<std::filesystem::path> log_directory() { return or_failed_to("get log directory", log_folder()); }
+
+    // A folder as pages get it: valid text, whatever bytes its name has.
+    Result<std::string> as_text(Result<std::filesystem::path> const& folder)
+    {
+        if (!folder)
+            return std::unexpected(folder.error());
+        return to_valid_utf8(folder->native());
+    }
+
+    Result<> open(Shell& shell, std::string_view name, Result<std::filesystem::path> const& folder)
+    {
+        if (!folder)
+            return std::unexpected(folder.error());
+        auto const opener = shell.find<Opener>();
+        return or_failed_to(fmt::format("open {}", name),
+            opener ? opener->open_folder(*folder) : fail(Error::Kind::Unavailable, "there is no desktop"));
+    }
+
+    // There is one once the shortcuts are in force.
+    struct ShortcutsInitialized { };
+}
+
+Result<> trigger_update_check(Shell& shell)
+{
+    if (!UPDATE_CHECKS_LOCKED && load_settings(shell).update_checks_enabled)
+        shell.emit("check-for-updates", "null");
+    return {};
+}
+
+Result<> show_main_window_command(Shell& shell)
+{
+    show_main_window(shell);
+    return {};
+}
+
+bool is_no_tray_flag_set(Shell& shell)
+{
+    auto const arguments = shell.find<CliArgs>();
+    return arguments && arguments->no_tray;
+}
+
+bool is_portable() { return portable_folder().has_value(); }
+
+bool is_update_checks_locked() { return UPDATE_CHECKS_LOCKED; }
+
+Result<std::string> get_app_dir_path() { return as_text(app_data_directory()); }
+
+Result<std::string> get_log_dir_path() { return as_text(log_directory()); }
+
+Result<AppSettings> get_app_settings(Shell& shell) { return load_settings(shell); }
+
+Result<> set_log_level(Shell& shell, LogLevel level)
+{
+    FILE_LOG_LEVEL = static_cast<std::uint8_t>(level);
+    update_settings(shell, [&](AppSettings& settings) { settings.log_level = level; });
+    return {};
+}
+
+Result<> open_recordings_folder(Shell& shell)
+{
+    auto folder = app_data_directory();
+    if (folder)
+        *folder /= "recordings";
+    return open(shell, "recordings folder", folder);
+}
+
+Result<> open_log_dir(Shell& shell) { return open(shell, "log directory", log_directory()); }
+
+Result<> open_app_data_dir(Shell& shell) { return open(shell, "app data directory", app_data_directory()); }
+
+Result<> initialize_shortcuts(Shell& shell)
+{
+    if (shell.find<ShortcutsInitialized>()) {
+        log_debug(log_target, "Shortcuts already initialized");
+        return {};
+    }
+    // Without the marker the next call tries again.
+    switch (load_settings(shell).keyboard_implementation) {
+    case KeyboardImplementation::TarvoKeys:
+        if (auto const started = init_key_hook_shortcuts(shell); !started) {
+            log_error(
+                shortcut_log_target, "Failed to initialize tarvo-keys shortcuts: {}", started.error().full_text());
+            return started;
+        }
+        break;
+    case KeyboardImplementation::ShellGlobalShortcuts:
+        log_error(shortcut_log_target, "The desktop's own shortcuts can't be used yet");
+        return fail(Error::Kind::Unavailable, "The desktop's own shortcuts can't be used yet");
+    case KeyboardImplementation::None:
+        log_info(shortcut_log_target, "Built-in keyboard shortcuts disabled; use CLI flags or signals");
+        break;
+    }
+    shell.manage(std::make_shared<ShortcutsInitialized>());
+    log_info(log_target, "Shortcuts initialized successfully");
+    return {};
+}
+
+Result<> complete_onboarding(Shell& shell)
+{
+    update_settings(shell, [](AppSettings& settings) { settings.onboarding_completed = true; });
+    return {};
+}
+
+}

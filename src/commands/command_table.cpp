@@ -1,0 +1,255 @@
+#include "src/commands/command_table.h"
+
+#include "src/actions.h"
+#include "src/commands/application.h"
+#include "src/commands/audio.h"
+#include "src/commands/post_processing.h"
+#include "src/commands/settings.h"
+#include "src/managers/history_records.h"
+#include "src/managers/model/model_info.h"
+#include "src/managers/transcription/transcription_records.h"
+#include "src/overlay.h"
+#include "src/reader/reader_records.h"
+#include "src/shortcut/shortcut_records.h"
+
+namespace sorvek {
+
+template<>
+constexpr std::string_view state_key<NoticeStore> = "store";
+
+std::span<Command const> command_table()
+{
+    static Command const table[] = {
+        command("change_binding", "", { "id", "binding" },
+            not_available<Result<BindingResponse>(std::string, std::string)>),
+        command("reset_binding", "", { "id" }, not_available<Result<BindingResponse>(std::string)>),
+        command("change_shortcut_activation_setting", "", { "activation" }, change<&AppSettings::shortcut_activation>),
+        command("change_hold_threshold_ms_setting", "", { "ms" }, change<&AppSettings::hold_threshold_ms>),
+        command("change_audio_feedback_setting", "", { "enabled" }, change<&AppSettings::audio_feedback>),
+        command("change_audio_feedback_volume_setting", "", { "volume" }, change<&AppSettings::audio_feedback_volume>),
+        command("change_sound_theme_setting", "", { "theme" },
+            change_by_name<&AppSettings::sound_theme, SoundTheme::Marimba>),
+        command("change_theme_setting", "", { "theme" }, change_theme_setting),
+        command("change_start_hidden_setting", "", { "enabled" }, change_and_announce<&AppSettings::start_hidden>),
+        command("change_autostart_setting", "", { "enabled" }, change_autostart_setting),
+        command("change_translate_to_english_setting", "", { "enabled" }, change<&AppSettings::translate_to_english>),
+        command("change_selected_language_setting", "", { "language" }, change_selected_language_setting),
+        command("change_spoken_languages_setting", "", { "languages" }, change_spoken_languages_setting),
+        command("change_overlay_position_setting", "", { "position" }, change_overlay_position_setting),
+        command("change_overlay_style_setting", "", { "style" }, change_overlay_style_setting),
+        command("change_debug_mode_setting", "", { "enabled" }, change_debug_mode_setting),
+        command("change_word_correction_threshold_setting", "", { "threshold" },
+            change<&AppSettings::word_correction_threshold>),
+        command("change_extra_recording_buffer_setting", "", { "ms" }, change<&AppSettings::extra_recording_buffer_ms>),
+        command("change_language_detection_setting", "", { "mode" }, change_language_detection_setting),
+        command("change_language_detection_window_setting", "", { "secs" }, change_language_detection_window_setting),
+        command("change_paste_delay_ms_setting", "", { "ms" }, change<&AppSettings::paste_delay_ms>),
+        command("change_paste_delay_after_ms_setting", "", { "ms" }, change<&AppSettings::paste_delay_after_ms>),
+        command("change_reliable_paste_setting", "", { "enabled" }, change<&AppSettings::reliable_paste>),
+        command("change_paste_method_setting", "", { "method" },
+            change_by_name<&AppSettings::paste_method, PasteMethod::CtrlV>),
+        command("get_available_typing_tools", "", {}, [] { return std::vector<std::string> { "auto" }; }),
+        command(
+            "change_typing_tool_setting", "", { "tool" }, change_by_name<&AppSettings::typing_tool, TypingTool::Auto>),
+        command("change_external_script_path_setting", "", { "path" }, change<&AppSettings::external_script_path>),
+        command("change_clipboard_handling_setting", "", { "handling" },
+            change_by_name<&AppSettings::clipboard_handling, ClipboardHandling::DontModify>),
+        command("change_auto_submit_setting", "", { "enabled" }, change<&AppSettings::auto_submit>),
+        command("change_auto_submit_key_setting", "", { "key" },
+            change_by_name<&AppSettings::auto_submit_key, AutoSubmitKey::Enter>),
+        command("change_post_process_enabled_setting", "", { "enabled" }, change_post_process_enabled_setting),
+        command("change_experimental_enabled_setting", "", { "enabled" }, change<&AppSettings::experimental_enabled>),
+        command("change_post_process_base_url_setting", "", { "provider_id", "base_url" },
+            change_post_process_base_url_setting),
+        command("change_post_process_api_format_setting", "", { "provider_id", "api_format" },
+            change_post_process_api_format_setting),
+        command("change_post_process_api_key_setting", "", { "provider_id", secret("api_key") },
+            change_post_process_api_key_setting),
+        command("change_post_process_model_setting", "", { "provider_id", "model" }, change_post_process_model_setting),
+        command("set_post_process_provider", "", { "provider_id" }, set_post_process_provider),
+        task("fetch_post_process_models", "", { "provider_id" },
+            not_available<Result<std::vector<std::string>>(std::string)>),
+        command("add_post_process_prompt", "", { secret("name"), secret("prompt") }, add_post_process_prompt),
+        command(
+            "update_post_process_prompt", "", { "id", secret("name"), secret("prompt") }, update_post_process_prompt),
+        command("delete_post_process_prompt", "", { "id" }, delete_post_process_prompt),
+        command("set_post_process_selected_prompt", "", { "id" }, set_post_process_selected_prompt),
+        command("update_custom_words", "", { secret("words") }, change<&AppSettings::custom_words>),
+        command("suspend_all_bindings",
+            "Temporarily unregister all bindings while the user is recording a\n"
+            "shortcut in the UI. This avoids firing actions while keys are recorded.",
+            {}, not_available<Result<>()>),
+        command("resume_all_bindings", "Re-register all bindings after the user has finished recording.", {},
+            not_available<Result<>()>),
+        command("change_mute_while_recording_setting", "", { "enabled" }, change<&AppSettings::mute_while_recording>),
+        command("change_append_trailing_space_setting", "", { "enabled" }, change<&AppSettings::append_trailing_space>),
+        command("change_lazy_stream_close_setting", "", { "enabled" }, change<&AppSettings::lazy_stream_close>),
+        command("change_vad_enabled_setting", "", { "enabled" }, change<&AppSettings::vad_enabled>),
+        command("change_long_form_chunking_setting", "", { "enabled" }, change<&AppSettings::long_form_chunking>),
+        task("change_vad_backend_setting", "", { "backend" }, change<&AppSettings::vad_backend>),
+        command("change_filler_word_removal_enabled_setting", "", { "enabled" },
+            change<&AppSettings::filler_word_removal_enabled>),
+        command("change_chinese_script_setting", "", { "script" }, change<&AppSettings::chinese_script>),
+        command("change_app_language_setting", "", { "language" }, change_app_language_setting),
+        command("change_update_checks_setting", "", { "enabled" }, change_update_checks_setting),
+        command("change_show_whats_new_on_update_setting", "", { "enabled" },
+            change_and_announce<&AppSettings::show_whats_new_on_update>),
+        command("change_whats_new_last_seen_version_setting", "", { "version" },
+            change_whats_new_last_seen_version_setting),
+        command("change_keyboard_implementation_setting",
+            "Change the keyboard implementation with runtime switching.\n"
+            "This will unregister all shortcuts from the old implementation,\n"
+            "validate shortcuts for the new implementation (resetting invalid ones to defaults),\n"
+            "and register them with the new implementation.",
+            { "implementation" }, not_available<Result<ImplementationChangeResult>(std::string)>),
+        command(
+            "get_keyboard_implementation", "Get the current keyboard implementation", {}, not_available<std::string()>),
+        command("change_show_tray_icon_setting", "", { "enabled" }, change_show_tray_icon_setting),
+        command("change_transcribe_accelerator_setting", "", { "accelerator" },
+            not_available<Result<>(TranscribeAcceleratorSetting)>),
+        command("change_transcribe_gpu_device", "", { "device" }, not_available<Result<>(std::optional<std::string>)>),
+        task("get_available_accelerators",
+            "Return which accelerators and GPU devices are available for this build.\n"
+            "\n"
+            "The first call takes as long as the speech engine needs to find the GPU\n"
+            "devices: it loads graphics libraries and probes hardware. So this runs on a\n"
+            "thread of its own and the pages stay responsive, and the program asks once\n"
+            "at its start, which later calls profit from.",
+            {}, not_available<AvailableAccelerators()>),
+        command("start_tarvo_keys_recording", "Start key recording mode", { "binding_id" },
+            not_available<Result<>(std::string)>),
+        command("stop_tarvo_keys_recording", "Stop key recording mode", {}, not_available<Result<>()>),
+        command("get_secure_input_status", "", {}, not_available<SecureInputStatus()>),
+        task("run_keyboard_diagnostic", "", { "duration_secs" },
+            not_available<Result<KeyboardDiagnosticReport>(std::optional<std::uint32_t>)>),
+        command("trigger_update_check", "", {}, trigger_update_check),
+        command("show_main_window_command", "", {}, show_main_window_command),
+        command("is_no_tray_flag_set", "Whether `--no-tray` was passed; the settings page then treats the tray as off.",
+            {}, is_no_tray_flag_set),
+        command("cancel_operation", "", {}, cancel_current_operation),
+        command("is_portable", "", {}, is_portable),
+        command("is_update_checks_locked", "", {}, is_update_checks_locked),
+        command("get_app_dir_path", "", {}, get_app_dir_path),
+        command("get_app_settings", "", {}, get_app_settings),
+        command("get_default_settings", "", {}, [] { return Result<AppSettings> { get_default_settings() }; }),
+        command("get_log_dir_path", "", {}, get_log_dir_path),
+        command("set_log_level", "", { "level" }, set_log_level),
+        command("open_recordings_folder", "", {}, open_recordings_folder),
+        command("open_log_dir", "", {}, open_log_dir),
+        command("open_app_data_dir", "", {}, open_app_data_dir),
+        command("check_apple_intelligence_available",
+            "Check if Apple Intelligence is available on this device.\n"
+            "Called by the frontend when the user selects Apple Intelligence provider.",
+            {}, [] { return false; }),
+        command("initialize_input_simulator",
+            "Try to initialize the keyboard and mouse input simulator.\n"
+            "On macOS, this returns an error when accessibility permissions are not granted.",
+            {}, not_available<Result<>()>),
+        command("initialize_shortcuts",
+            "Initialize keyboard shortcuts.\n"
+            "On macOS, this should be called after accessibility permissions are granted.\n"
+            "This is idempotent - calling it multiple times is safe.",
+            {}, initialize_shortcuts),
+        command("complete_onboarding",
+            "Mark onboarding as finished; called when its last screen closes, so quitting\n"
+            "midway resumes the flow.",
+            {}, complete_onboarding),
+        task("get_available_models", "", {}, not_available<Result<std::vector<ModelInfo>>()>),
+        task("get_model_info", "", { "model_id" }, not_available<Result<std::optional<ModelInfo>>(std::string)>),
+        task("download_model", "", { "model_id" }, not_available<Result<>(std::string)>),
+        task("download_language_detector",
+            "Download the language detector on its own. Progress, completion,\n"
+            "cancellation and failure use the model download events under\n"
+            "`LANGUAGE_DETECTOR_ID`.",
+            {}, not_available<Result<>()>),
+        command(
+            "is_language_detector_downloaded", "Whether the language detector is on disk.", {}, not_available<bool()>),
+        task("delete_model", "", { "model_id" }, not_available<Result<>(std::string)>),
+        command("get_retired_models", "", {}, [] { return std::vector<RetiredModel> {}; }),
+        task("delete_retired_model", "", { "model_id" }, not_available<Result<>(std::string)>),
+        task("cancel_download", "", { "model_id" }, not_available<Result<>(std::string)>),
+        task("set_active_model", "", { "model_id" }, not_available<Result<>(std::string)>),
+        task("get_current_model", "", {}, not_available<Result<std::string>()>),
+        task("get_transcription_model_status", "", {}, not_available<Result<std::optional<std::string>>()>),
+        task("is_model_loading", "", {}, not_available<Result<bool>()>),
+        task("rescan_local_models",
+            "Re-scan local sources (custom models dir + shared HF cache) for models added\n"
+            "since launch",
+            {}, not_available<Result<>()>),
+        task("update_microphone_mode", "", { "always_on" }, not_available<Result<>(bool)>),
+        command("get_microphone_mode", "", {}, not_available<Result<bool>()>),
+        command("get_windows_microphone_permission_status", "", {}, get_windows_microphone_permission_status),
+        command("open_microphone_privacy_settings", "", {}, not_available<Result<>()>),
+        task("get_available_microphones", "", {}, not_available<Result<std::vector<AudioDevice>>()>),
+        task("set_selected_microphone", "", { "device_name" }, not_available<Result<>(std::string)>),
+        command("get_selected_microphone", "", {}, not_available<Result<std::string>()>),
+        task("get_available_output_devices", "", {}, not_available<Result<std::vector<AudioDevice>>()>),
+        command("set_selected_output_device", "", { "device_name" }, not_available<Result<>(std::string)>),
+        command("get_selected_output_device", "", {}, not_available<Result<std::string>()>),
+        task("play_test_sound", "", { "sound_type" }, not_available<void(std::string)>),
+        command("check_custom_sounds", "", {}, not_available<CustomSounds()>),
+        command("set_clamshell_microphone", "", { "device_name" }, not_available<Result<>(std::string)>),
+        command("get_clamshell_microphone", "", {}, not_available<Result<std::string>()>),
+        command("is_recording", "", {}, not_available<bool()>),
+        task("get_microphone_channels", "", { "device_name" }, not_available<Result<std::uint16_t>(std::string)>),
+        task("set_selected_channel", "", { "channel" }, not_available<Result<>(std::optional<std::uint16_t>)>),
+        task("change_airpods_mode_setting", "", { "enabled" }, not_available<Result<>(bool)>),
+        command("set_model_unload_timeout", "", { "timeout" }, not_available<void(ModelUnloadTimeout)>),
+        command("get_model_load_status", "", {}, not_available<Result<ModelLoadStatus>()>),
+        command("get_language_status", "The language transcription on `model_id` will use, for the picker.",
+            { "model_id" }, not_available<LanguageStatus(std::string)>),
+        command("unload_model_manually", "", {}, not_available<Result<>()>),
+        task("get_history_entries", "", { "cursor", "limit", secret("query"), "saved_only" },
+            not_available<Result<PaginatedHistory>(
+                std::optional<std::int64_t>, std::optional<std::uint64_t>, std::optional<std::string>, bool)>),
+        task("toggle_history_entry_saved", "", { "id" }, not_available<Result<>(std::int64_t)>),
+        task("get_audio_file_path", "", { "file_name" }, not_available<Result<std::string>(std::string)>),
+        task("delete_history_entry", "", { "id" }, not_available<Result<>(std::int64_t)>),
+        command("retry_history_entry_transcription",
+            "Queues the entry to be transcribed again with the current model. Its\n"
+            "progress and outcome arrive as `TranscriptionJob` events.",
+            { "id" }, not_available<void(std::int64_t)>),
+        command("cancel_history_entry_transcription",
+            "Stops the entry's background transcription: a queued one is dropped, a\n"
+            "running one stops after the chunk it is on. The entry keeps the text it\n"
+            "had before.",
+            { "id" }, not_available<void(std::int64_t)>),
+        task("transcribe_file",
+            "Adds an audio or video file to History and queues its transcription.\n"
+            "Fails without adding anything if the file has no audio Tarvo can read.",
+            { "path" }, not_available<Result<HistoryEntry>(std::string)>),
+        task("update_history_limit", "", { "limit" }, not_available<Result<>(std::uint64_t)>),
+        task("update_recording_retention_period", "", { "period" }, not_available<Result<>(std::string)>),
+        task("update_text_retention_period", "", { "period" }, not_available<Result<>(std::string)>),
+        command("change_history_paused_setting", "", { "paused" }, change<&AppSettings::history_paused>),
+        task("get_history_stats", "", {}, not_available<Result<HistoryStats>()>),
+        task("export_history", "Writes the entries shown to `path` (`.md` or `.txt`); returns how many.",
+            { "path", secret("query"), "saved_only" },
+            not_available<Result<std::uint64_t>(std::string, std::string, bool)>),
+        command("read_text_aloud", "", { secret("text") }, not_available<void(std::string)>),
+        command("control_reader", "", { "action" }, not_available<void(ReaderAction)>),
+        command("get_reader_status", "", {}, not_available<ReaderStatus()>),
+        command("change_reader_voice_setting", "", { "voice" }, change_reader_voice_setting),
+        command("change_reader_speed_setting", "", { "speed" }, change_reader_speed_setting),
+        command("get_voice_download_status", "", {}, not_available<VoiceDownloadStatus()>),
+        command("download_voices", "Returns at once; progress arrives as `VoiceDownloadStatus` events.", {},
+            not_available<void()>),
+        command("cancel_voice_download", "", {}, not_available<void()>),
+        command("delete_voices", "", {}, not_available<Result<>()>),
+        command("is_laptop",
+            "Stub implementation for non-macOS platforms\n"
+            "Always returns false since laptop detection is macOS-specific",
+            {}, [] { return Result<bool> { false }; }),
+        command("get_active_notices", "", {}, [](State<NoticeStore> store) { return store->notices(); }),
+        command("dismiss_notice",
+            "The user is done with a notice. Matching the code leaves alone a newer\n"
+            "notice that replaced it after the user's view was drawn.",
+            { "source", "code" },
+            [](Shell& shell, NoticeSource source, NoticeCode code) { clear_notice(shell, source, code); }),
+        command("dismiss_overlay_notice", "Hides the overlay notice; it stays active in the tray and footer.", {},
+            dismiss_overlay_notice),
+    };
+    return table;
+}
+
+}
