@@ -9,7 +9,7 @@ using namespace sorvek;
 TEST(KeyProtection, TurnsBackWhatThisUserProtected)
 {
     FakeUserFolders const user;
-    for (std::string const secret : { "", "s", "sk-12", "sk-123", std::string("\0\xff", 2).c_str(), "schlüssel" }) {
+    for (auto const& secret : std::vector<std::string> { "", "s", "sk-12", "sk-123", { "\0\xff", 2 }, "schlüssel" }) {
         auto const text = protect(secret);
         ASSERT_TRUE(text) << text.error().full_text();
         EXPECT_TRUE(is_protected(*text));

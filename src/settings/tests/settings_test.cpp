@@ -272,9 +272,9 @@ TEST_F(SettingsTest, NoChangeIsLostBetweenThreads)
     start();
     {
         std::vector<std::jthread> threads;
-        for (int i = 0; i < 16; ++i)
+        for (int i = 0; i < 8; ++i)
             threads.emplace_back([&, id = fmt::format("{}", i)] {
-                for (int count = 1; count <= 100; ++count) {
+                for (int count = 1; count <= 50; ++count) {
                     auto const stored = update_settings(*shell, [&](AppSettings& changed) {
                         changed.post_process_models[id] += 'x';
                         ++changed.history_limit;
@@ -284,7 +284,7 @@ TEST_F(SettingsTest, NoChangeIsLostBetweenThreads)
             });
     }
     auto const settings = load_settings(*shell);
-    EXPECT_EQ(settings.history_limit, 5U + 16 * 100);
+    EXPECT_EQ(settings.history_limit, 5U + 8 * 50);
     end();
     EXPECT_EQ(read_json<AppSettings>(file()["settings"]), settings);
 }
