@@ -35,7 +35,8 @@ namespace {
         return place;
     }
 
-    template<std::size_t Size> constexpr std::array<std::uint16_t, Size> index_rows(auto code_of)
+    template<std::size_t Size>
+    constexpr std::array<std::uint16_t, Size> index_rows(auto code_of)
     {
         std::array<std::uint16_t, Size> index;
         index.fill(no_row);
@@ -59,7 +60,8 @@ namespace {
     constexpr Pair common_names[] = { { "el", "Greek" }, { "ht", "Haitian Creole" }, { "nb", "Norwegian" },
         { "pa", "Punjabi" }, { "ps", "Pashto" }, { "yue", "Cantonese" } };
 
-    template<std::size_t Size> std::optional<std::string_view> look_up(Pair const (&pairs)[Size], std::string_view key)
+    template<std::size_t Size>
+    std::optional<std::string_view> look_up(Pair const (&pairs)[Size], std::string_view key)
     {
         auto const found = std::ranges::find(pairs, key, &Pair::first);
         return found == std::end(pairs) ? std::nullopt : std::optional { found->second };
