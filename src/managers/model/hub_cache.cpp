@@ -6,6 +6,7 @@
 #include "libs/platform/folders.h"
 #include "src/managers/model/gguf.h"
 #include "src/managers/model/model_table.h"
+#include "src/start.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -72,8 +73,14 @@ namespace {
 std::vector<fs::path> const& hf_cache_roots()
 {
     static auto const roots = [] {
-        auto const* home = std::getenv("HF_HOME");
-        std::vector<fs::path> folders { (home ? fs::path { home } : default_hub_home()) / "hub" };
+        auto const folder_in
+            = [](char const* home) { return (home && *home ? fs::path { home } : default_hub_home()) / "hub"; };
+        std::vector<fs::path> folders { folder_in(std::getenv("HF_HOME")) };
+        if (portable_folder()) {
+            auto shared = folder_in(original_hf_home() ? original_hf_home()->c_str() : nullptr);
+            if (shared != folders.front())
+                folders.push_back(std::move(shared));
+        }
         return folders;
     }();
     return roots;
