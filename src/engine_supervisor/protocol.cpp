@@ -1,5 +1,7 @@
 #include "src/engine_supervisor/protocol.h"
 
+#include "libs/base/text.h"
+
 namespace sorvek {
 
 namespace {
@@ -126,6 +128,15 @@ Type const& type_of<Response>()
     };
     static constexpr Type type = union_type<Response>("Response", "", variants);
     return type;
+}
+
+Result<Frame> encode_request(Request const& request, SharedSamples samples)
+{
+    // It would arrive with other bytes, and name another file or none.
+    auto const* const load = std::get_if<request::Load>(&request);
+    if (load && !is_valid_utf8(load->path))
+        return fail(Error::Kind::Malformed, "path contains invalid UTF-8 characters");
+    return encode_frame(json_text(request), std::move(samples));
 }
 
 }

@@ -1,5 +1,6 @@
 #pragma once
 #include "libs/engine_binding/records.h"
+#include "src/engine_supervisor/frames.h"
 
 // The messages between the application and its worker process. Each request has exactly one response, in order.
 namespace sorvek {
@@ -57,5 +58,8 @@ template<>
 Type const& type_of<Request>();
 template<>
 Type const& type_of<Response>();
+
+// Fails for what can't travel: a model's path that is no valid text, or too much audio.
+Result<Frame> encode_request(Request const&, SharedSamples samples = {});
 
 }

@@ -173,7 +173,7 @@ std::string_view phase_name(Request const& request)
 
 WorkerResult<Frame> serialize_worker_request(Request const& request, SharedSamples samples)
 {
-    auto frame = encode_frame(json_text(request), std::move(samples));
+    auto frame = encode_request(request, std::move(samples));
     if (!frame)
         return std::unexpected(WorkerError {
             WorkerError::Kind::Message, fmt::format("failed to encode request: {}", frame.error().full_text()) });

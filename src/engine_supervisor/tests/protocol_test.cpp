@@ -179,6 +179,13 @@ TEST(Protocol, TranscriptParts)
     });
 }
 
+TEST(Protocol, PathsThatAreNoTextAreNotSent)
+{
+    EXPECT_TRUE(encode_request(request::Load { "/ö", EngineBackend::Auto, {} }));
+    EXPECT_EQ(encode_request(request::Load { "/\xf6", EngineBackend::Auto, {} }).error().message,
+        "path contains invalid UTF-8 characters");
+}
+
 // The log shows messages that don't fit and messages that can't be read.
 TEST(Protocol, LogsHoldNoSpeech)
 {
