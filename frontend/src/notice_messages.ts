@@ -1,0 +1,36 @@
+import type { TFunction } from "i18next";
+import type { NoticeCode } from "./bindings";
+import { host } from "./bridge";
+
+interface Message {
+  title: string;
+  /** Without one, the notice's own detail says what happened. */
+  explanation?: string | string[]; // of several keys, the first that the language has
+}
+
+const messages: Record<NoticeCode, Message> = {
+  TranscriptionFailed: { title: "errors.transcriptionFailedTitle" },
+  PasteFailed: { title: "errors.pasteFailedTitle", explanation: "errors.pasteFailed" },
+  PasteBlockedElevated: { title: "errors.pasteBlockedElevatedTitle", explanation: "errors.pasteBlockedElevated" },
+  NoMicrophone: { title: "errors.noInputDeviceTitle", explanation: "errors.noInputDevice" },
+  MicrophoneSilent: { title: "errors.microphoneSilentTitle", explanation: "errors.microphoneSilent" },
+  MicPermissionDenied: {
+    title: "errors.micPermissionDeniedTitle",
+    explanation: [`errors.micPermissionDenied.${host.platform}`, "errors.micPermissionDenied.generic"],
+  },
+  RecordingFailed: { title: "errors.recordingFailedTitle" },
+  ModelLoadFailed: { title: "errors.modelLoadFailedTitle", explanation: "errors.modelLoadFailed" },
+  NoModelSelected: { title: "errors.noModelSelectedTitle", explanation: "errors.noModelSelected" },
+  PostProcessFailed: { title: "errors.postProcessFailedTitle", explanation: "errors.postProcessFailed" },
+  FileTranscriptionFailed: { title: "errors.fileTranscriptionFailedTitle" },
+  FilePostProcessFailed: { title: "errors.filePostProcessFailedTitle", explanation: "errors.filePostProcessFailed" },
+  NothingSelected: { title: "errors.nothingSelectedTitle", explanation: "errors.nothingSelected" },
+  VoiceMissing: { title: "errors.voiceMissingTitle", explanation: "errors.voiceMissing" },
+  ReadingFailed: { title: "errors.readingFailedTitle" },
+};
+
+/** A notice in the user's words. */
+export function noticeTexts(t: TFunction, code: NoticeCode): { title: string; explanation?: string } {
+  const { title, explanation } = messages[code];
+  return { title: t(title), explanation: explanation && t(explanation) };
+}

@@ -1,0 +1,132 @@
+import type { Notice, OverlayPosition, StreamPhase, StreamTextEvent, StreamWorkKind } from "../bindings";
+
+/** The card's states, as the program names them. Any other name is drawn like "recording". */
+export type Mode = "recording" | "streaming" | "transcribing" | "processing" | "notice" | "live_notice" | "reading";
+
+export interface OverlayState {
+  visible: boolean;
+  mode: Mode;
+  position: OverlayPosition;
+  ready: boolean; // the microphone delivers
+  levels: number[]; // of 16 frequency bands, smoothed
+  text: StreamTextEvent;
+  phase: StreamPhase;
+  workKind: StreamWorkKind;
+  elapsed: number; // seconds of the running dictation
+  session: number; // counts dictations with live text
+  notice?: Notice;
+  modelLoading: boolean;
+  slowLoad: boolean; // it takes so long that the user is told
+  slowLoadSeen: boolean; // the user was told so in this session
+
+  // What was begun has a ticket. The answer brings it back, and counts only while the ticket is still here.
+  lastTicket: number;
+  show?: { ticket: number; mode: Mode }; // waits for the settings it is to be shown with
+  clear?: number; // what a hidden card showed is forgotten once it has faded out
+  load?: number; // a model load that may turn out to be slow
+}
+
+export type OverlayEvent =
+  | { type: "show"; mode: Mode }
+  | { type: "settingsRead"; ticket: number; position?: OverlayPosition }
+  | { type: "hide" }
+  | { type: "timeUp"; ticket: number }
+  | { type: "notice"; notice: Notice }
+  | { type: "ready" }
+  | { type: "second" }
+  | { type: "levels"; levels: readonly (number | null)[] }
+  | { type: "text"; text: StreamTextEvent }
+  | { type: "phase"; phase: StreamPhase; kind?: StreamWorkKind | null }
+  | { type: "model"; change: string };
+
+const noText: StreamTextEvent = { committed: "", tentative: "" };
+const silence: number[] = Array(16).fill(0);
+
+export const initialState: OverlayState = {
+  visible: false,
+  mode: "recording",
+  position: "bottom",
+  ready: false,
+  levels: silence,
+  text: noText,
+  phase: "listening",
+  workKind: "transcribing",
+  elapsed: 0,
+  session: 0,
+  modelLoading: false,
+  slowLoad: false,
+  slowLoadSeen: false,
+  lastTicket: 0,
+};
+
+/** What follows an event. Whoever calls it starts what has a new ticket, see store.ts. */
+export function advance(state: OverlayState, event: OverlayEvent): OverlayState {
+  const next = step(state, event);
+  return next.slowLoad && next.mode === "streaming" ? { ...next, slowLoadSeen: true } : next;
+}
+
+function step(state: OverlayState, event: OverlayEvent): OverlayState {
+  const ticket = state.lastTicket + 1;
+  switch (event.type) {
+    case "show": {
+      const { mode } = event;
+      const next = { ...state, lastTicket: ticket, show: { ticket, mode }, clear: undefined };
+      if (mode !== "notice" && mode !== "live_notice") next.notice = undefined;
+      if (mode === "recording" || mode === "streaming") Object.assign(next, { ready: false, levels: silence, text: noText });
+      // Now and not when the card appears: the dictation may already have moved on by then.
+      if (mode === "streaming") Object.assign(next, { phase: "listening", workKind: "transcribing", elapsed: 0, slowLoadSeen: false });
+      return next;
+    }
+    case "settingsRead":
+      if (event.ticket !== state.show?.ticket) return state;
+      return {
+        ...state,
+        visible: true,
+        mode: state.show.mode,
+        position: event.position ?? state.position,
+        session: state.session + (state.show.mode === "streaming" ? 1 : 0),
+        show: undefined,
+      };
+    case "hide":
+      return { ...state, visible: false, ready: false, show: undefined, lastTicket: ticket, clear: ticket };
+    case "timeUp":
+      if (event.ticket === state.clear) return { ...state, notice: undefined, text: noText, clear: undefined };
+      if (event.ticket === state.load) return { ...state, slowLoad: true };
+      return state;
+    case "notice":
+      return { ...state, notice: event.notice, clear: undefined };
+    case "ready":
+      return { ...state, ready: true, elapsed: 0 };
+    case "second":
+      return { ...state, elapsed: state.elapsed + 1 };
+    case "levels":
+      return { ...state, levels: state.levels.map((level, band) => 0.7 * level + 0.3 * (event.levels[band] || 0)) };
+    case "text":
+      return { ...state, text: event.text };
+    case "phase":
+      return { ...state, phase: event.phase, workKind: event.kind ?? state.workKind };
+    case "model":
+      if (event.change === "loading_started")
+        return { ...state, modelLoading: true, slowLoad: false, lastTicket: ticket, load: ticket };
+      if (event.change === "loading_completed" || event.change === "loading_failed")
+        return { ...state, modelLoading: false, slowLoad: false, load: undefined };
+      return state;
+  }
+}
+
+/** Whether the timer of a dictation with live text runs. */
+export const isTiming = (state: OverlayState) => state.mode === "streaming" && state.visible && state.ready;
+
+/** The notice on the card, if it shows one. */
+export const shownNotice = ({ mode, notice }: OverlayState) =>
+  mode === "notice" || mode === "live_notice" ? notice : undefined;
+
+/** How the card with live text stands. `hasDetail`: there is more to say about the notice than its title. */
+export function liveCard(state: OverlayState, hasDetail: boolean) {
+  const notice = shownNotice(state);
+  const hasText = state.text.committed !== "" || state.text.tentative !== "";
+  const working = !notice && state.phase === "working";
+  const loadingHint = !notice && state.slowLoad && !working && !hasText;
+  const open = hasText || (notice ? hasDetail : loadingHint || (state.slowLoadSeen && !working));
+  return { hasText, working, loadingHint, open };
+}

@@ -1,0 +1,50 @@
+import { create } from "zustand";
+import { commands, events, type Notice } from "../bindings";
+import { listen } from "../bridge";
+import { syncLanguageFromSettings } from "../i18n";
+import { advance, initialState, isTiming, type Mode, type OverlayEvent } from "./state";
+
+export const useOverlay = create(() => initialState);
+
+const fadeMs = 300; // as long as the program leaves the window up after a hide
+const slowLoadMs = 2000;
+let clock: number | undefined;
+
+// Done here and not by components: a hidden window may be slow to render.
+function dispatch(event: OverlayEvent) {
+  const before = useOverlay.getState();
+  const after = advance(before, event);
+  useOverlay.setState(after, true);
+
+  if (after.show && after.show.ticket !== before.show?.ticket) void readSettings(after.show.ticket);
+  if (after.clear !== before.clear) reportTimeUp(after.clear, fadeMs);
+  if (after.load !== before.load) reportTimeUp(after.load, slowLoadMs);
+  if (isTiming(after) !== isTiming(before) || after.elapsed < before.elapsed) {
+    window.clearInterval(clock);
+    if (isTiming(after)) clock = window.setInterval(() => dispatch({ type: "second" }), 1000);
+  }
+}
+
+function reportTimeUp(ticket: number | undefined, ms: number) {
+  if (ticket) setTimeout(() => dispatch({ type: "timeUp", ticket }), ms);
+}
+
+/** The card appears in the language and at the edge that the user chose meanwhile. */
+async function readSettings(ticket: number) {
+  await syncLanguageFromSettings();
+  const settings = await commands.getAppSettings().catch(() => undefined);
+  const position = settings?.status === "ok" ? (settings.data.overlay_position === "top" ? "top" : "bottom") : undefined;
+  dispatch({ type: "settingsRead", ticket, position });
+}
+
+/** The program alone decides what the card shows. */
+export function followProgram() {
+  listen<Mode>("show-overlay", ({ payload }) => dispatch({ type: "show", mode: payload }));
+  listen("hide-overlay", () => dispatch({ type: "hide" }));
+  listen<Notice>("overlay-notice", ({ payload }) => dispatch({ type: "notice", notice: payload }));
+  listen("recording-ready", () => dispatch({ type: "ready" }));
+  listen<(number | null)[]>("mic-level", ({ payload }) => dispatch({ type: "levels", levels: payload }));
+  listen<{ event_type: string }>("model-state-changed", ({ payload }) => dispatch({ type: "model", change: payload.event_type }));
+  events.streamTextEvent.listen(({ payload }) => dispatch({ type: "text", text: payload }));
+  events.streamPhaseEvent.listen(({ payload }) => dispatch({ type: "phase", ...payload }));
+}

@@ -1,0 +1,35 @@
+import { commands, type Theme } from "./bindings";
+
+const storageKey = "tarvo.theme";
+export const themes: readonly Theme[] = ["system", "light", "dark"];
+
+/** Shows a theme and remembers it, so that the next start paints in it at once. */
+export function applyTheme(theme: Theme) {
+  if (theme === "system") delete document.documentElement.dataset.theme;
+  else document.documentElement.dataset.theme = theme;
+  try {
+    localStorage.setItem(storageKey, theme);
+  } catch {
+    // The setting itself is kept by the program.
+  }
+}
+
+/** The theme applied last, or the system's. */
+export function readStoredTheme(): Theme {
+  try {
+    const stored = localStorage.getItem(storageKey);
+    return themes.find((theme) => theme === stored) ?? "system";
+  } catch {
+    return "system";
+  }
+}
+
+export async function syncThemeFromSettings() {
+  try {
+    const settings = await commands.getAppSettings();
+    if (settings.status === "error") throw settings.error;
+    applyTheme(settings.data.theme ?? "system");
+  } catch (error) {
+    console.error("Failed to sync theme from settings:", error);
+  }
+}

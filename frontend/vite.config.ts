@@ -1,0 +1,21 @@
+import tailwindcss from "@tailwindcss/vite";
+import react from "@vitejs/plugin-react";
+import { defineConfig, type Plugin } from "vite";
+
+/** In a plain browser there is no program around the pages: `npm run dev` puts a stand-in there. */
+const standIn: Plugin = {
+  name: "program-stand-in",
+  apply: "serve",
+  transformIndexHtml: () => [{ tag: "script", attrs: { type: "module", src: "/dev/program.ts" }, injectTo: "head-prepend" }],
+};
+
+export default defineConfig({
+  plugins: [react(), tailwindcss(), standIn],
+  server: { port: 1420, strictPort: true },
+  build: {
+    target: "safari18", // WebKitGTK's own age
+    modulePreload: { polyfill: false },
+    reportCompressedSize: false,
+    rollupOptions: { input: { main: "index.html", overlay: "src/overlay/index.html" } },
+  },
+});
