@@ -16,6 +16,7 @@ public:
     std::atomic<bool> quiet = false; // no callbacks, and no error
     std::atomic<std::uint32_t> heard = 0;
     std::atomic<int> open_streams = 0;
+    std::atomic<int> streams_opened = 0;
 
     // Makes the running stream report an error.
     void fail(CaptureBackendError error)
@@ -42,6 +43,7 @@ private:
             : m_microphone(std::move(microphone))
         {
             ++m_microphone->open_streams;
+            ++m_microphone->streams_opened;
             m_microphone->m_failing = false;
             m_thread = *start_thread("fake-microphone",
                 [microphone = m_microphone, on_data = std::move(on_data), on_error = std::move(on_error)](

@@ -1,0 +1,27 @@
+#pragma once
+#include "libs/recorder/records.h"
+
+namespace sorvek {
+
+struct AppSettings;
+
+// The device that the user's microphone was found to be: spares a look at all devices for each recording.
+struct DeviceCache {
+    struct Entry {
+        std::string configured_name;
+        std::string device_id;
+    };
+    std::optional<Entry> entry;
+};
+
+struct ResolvedDevice {
+    std::optional<std::string> device_id {};  // Empty: the system's default microphone.
+    std::optional<std::string> stale_name {}; // the chosen microphone, when it doesn't exist any more
+    bool from_cache = false;
+};
+
+// Finds the microphone that the settings name. May block while the system lists its devices. When it can't tell, the
+// default microphone is used and the setting counts as good.
+ResolvedDevice resolve_input_device(DeviceCache&, AppSettings const&, recorder::CaptureBackend&);
+
+}
