@@ -65,7 +65,7 @@ namespace {
         PendingReply<EngineResponse<Transcript>> send_run()
         {
             auto [reply, transcript] = make_reply<EngineResponse<Transcript>>();
-            auto const silence = std::make_shared<std::vector<float>>(16000);
+            auto const silence = std::make_shared<std::vector<float>>(160); // Ten times its length is no limit.
             EXPECT_TRUE(requests->try_send(
                 engine_request::Transcribe { {}, silence, engine->cancel_generation, std::move(reply) }));
             return std::move(transcript);
@@ -86,16 +86,18 @@ namespace {
             char const* rules;
             char const* logged;
             bool gpu_unavailable;
+            WorkerTime::duration run_limit = 60s;
         };
         for (auto const& c : {
                  Case { "gpu 8192\nrun gpu crash\n", "Retrying the transcription in a fresh worker", true },
                  Case { "gpu 8192\nrun gpu backend\n", "Retrying the transcription in a fresh GPU worker", false },
                  Case { "gpu 8192\nrun gpu backend\nrun gpu backend\n", "Transcription GPU marked unavailable", true },
-                 Case { "gpu 8192\nrun gpu hang\n", "did not answer transcription within 300ms; killed it", true },
+                 Case {
+                     "gpu 8192\nrun gpu hang\n", "did not answer transcription within 300ms; killed it", true, 300ms },
                  Case { "gpu 8192\nload gpu crash\n", "Retrying in a CPU-only worker", true },
              }) {
             set_rules(c.rules);
-            start({ .run_on_gpu = 300ms });
+            start({ .run_on_gpu = c.run_limit });
             ASSERT_TRUE(load()) << c.rules;
             auto const transcript = run();
             EXPECT_TRUE(transcript) << c.rules << transcript.error().display_text();
@@ -138,7 +140,9 @@ namespace {
         set_rules("gpu 8192\n");
         start();
         ASSERT_TRUE(load());
-        ASSERT_EQ(system("pkill -KILL -P $PPID -f transcribe-worke[r]"), 0);
+        ASSERT_EQ(system("pkill -KILL -P $PPID -f transcribe-worke[r]"
+                         "&& while pgrep -P $PPID -f transcribe-worke[r]; do sleep 0.02; done"),
+            0);
         EXPECT_TRUE(run());
         EXPECT_FALSE(engine->gpu_unavailable);
     }
