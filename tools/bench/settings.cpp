@@ -13,7 +13,7 @@ struct ManySettings {
 
     ManySettings()
     {
-        shell.manage(SettingsStore::open(std::make_unique<FakeStoreFile>(std::make_shared<FakeDisk>())).value());
+        shell.manage(fake_settings_store());
         update_settings(shell, [](AppSettings& settings) {
             for (int i = 0; i < 500; ++i)
                 settings.custom_words.push_back("custom word " + std::to_string(i));

@@ -3,11 +3,15 @@
 
 namespace sorvek {
 
-// A settings file in memory, for tests. The test keeps the disk and gives the store a file on it.
+// Settings for tests, which never reach a real disk:
+//
+//     shell.manage(fake_settings_store());
+//
+// A test that looks at the file, fills it or lets it fail keeps the disk:
 //
 //     auto const disk = std::make_shared<FakeDisk>();
 //     disk->text = R"({"settings":{}})";
-//     auto const store = SettingsStore::open(std::make_unique<FakeStoreFile>(disk));
+//     shell.manage(fake_settings_store(disk));
 struct FakeDisk {
     std::mutex mutex;                                       // for tests that look while the store writes
     std::optional<std::string> text;                        // Empty: no such file.
@@ -55,5 +59,11 @@ public:
 private:
     std::shared_ptr<FakeDisk> m_disk;
 };
+
+inline std::shared_ptr<SettingsStore> fake_settings_store(std::shared_ptr<FakeDisk> disk = std::make_shared<FakeDisk>(),
+    SettingsStore::Access access = SettingsStore::Access::Owner)
+{
+    return SettingsStore::open(std::make_unique<FakeStoreFile>(std::move(disk)), access).value();
+}
 
 }

@@ -57,7 +57,7 @@ namespace {
 
         AudioManagerTest()
         {
-            shell.manage(SettingsStore::open(std::make_unique<FakeStoreFile>(std::make_shared<FakeDisk>())).value());
+            shell.manage(fake_settings_store());
         }
         void set(auto AppSettings::*setting, auto value)
         {

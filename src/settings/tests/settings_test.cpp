@@ -34,8 +34,7 @@ protected:
     void start()
     {
         shell = std::make_unique<Shell>();
-        auto store = SettingsStore::open(std::make_unique<FakeStoreFile>(disk));
-        shell->manage(store.value());
+        shell->manage(fake_settings_store(disk));
     }
     void end() { shell.reset(); }
 
