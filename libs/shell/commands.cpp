@@ -51,16 +51,16 @@ namespace {
     }
 }
 
-std::string Command::Argument::key() const
+std::string camel_case(std::string_view snake_case)
 {
-    std::string key;
+    std::string text;
     bool after_underscore = false;
-    for (auto const letter : name) {
+    for (auto const letter : snake_case) {
         if (letter != '_')
-            key += after_underscore && letter >= 'a' && letter <= 'z' ? static_cast<char>(letter - 'a' + 'A') : letter;
+            text += after_underscore && letter >= 'a' && letter <= 'z' ? static_cast<char>(letter - 'a' + 'A') : letter;
         after_underscore = letter == '_';
     }
-    return key;
+    return text;
 }
 
 Json const* Command::Call::next_value(bool may_be_missing)

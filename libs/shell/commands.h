@@ -23,6 +23,9 @@
 // handler is still to be written stands there as not_available<Result<>(std::string)>, and says so when called.
 namespace sorvek {
 
+// "provider_id" as pages write it: "providerId".
+std::string camel_case(std::string_view snake_case);
+
 // The JSON text of the result, or why there is none.
 using CommandReply = std::expected<std::string, std::string>;
 
@@ -56,7 +59,7 @@ struct Command {
             : name(n)
         {
         }
-        std::string key() const;
+        std::string key() const { return camel_case(name); }
     };
     enum class ResultForm : std::uint8_t { Nothing, Value, Fallible };
     struct Call;
