@@ -6,7 +6,10 @@ import { defineConfig, type Plugin } from "vite";
 const standIn: Plugin = {
   name: "program-stand-in",
   apply: "serve",
-  transformIndexHtml: () => [{ tag: "script", attrs: { type: "module", src: "/dev/program.ts" }, injectTo: "head-prepend" }],
+  transformIndexHtml: (_html, { path }) =>
+    path.startsWith("/dev/")
+      ? []
+      : [{ tag: "script", attrs: { type: "module", src: "/dev/program.ts" }, injectTo: "head-prepend" }],
 };
 
 export default defineConfig({

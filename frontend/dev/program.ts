@@ -7,12 +7,13 @@
 import type { AppSettings, Notice, ReaderStatus } from "../src/bindings";
 
 const address = new URLSearchParams(location.search);
+const language = address.get("language");
 const isOverlay = location.pathname.startsWith("/src/overlay");
 
 const settings = {
   onboarding_completed: true,
   selected_model: "",
-  app_language: address.get("language") ?? "en",
+  app_language: language ?? "en",
   theme: address.get("theme") ?? "system",
   overlay_position: address.get("position") ?? "bottom",
   debug_mode: false,
@@ -69,6 +70,9 @@ Object.defineProperty(window, "webkit", {
     },
   },
 });
+
+// Also a language whose texts aren't there yet: its direction is.
+if (language) void import("../src/i18n").then(({ default: i18n }) => i18n.changeLanguage(language));
 
 function play(state: string) {
   const notice: Notice = { code: "MicrophoneSilent", level: "warning", source: "dictation", detail: null };

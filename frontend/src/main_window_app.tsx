@@ -28,8 +28,9 @@ export function MainWindowApp() {
 function SettingsLayout() {
   const { t, i18n } = useTranslation();
   const [section, setSection] = useState(sections[0]);
+  useEffect(refuseSelection, []);
   return (
-    <div dir={getLanguageDirection(i18n.language)} className="flex h-screen cursor-default flex-col select-none">
+    <div dir={getLanguageDirection(i18n.language)} className="flex h-screen cursor-default flex-col">
       <div className="flex min-h-0 flex-1">
         <Sidebar active={section} onChoose={setSection} />
         {/* A new element for each section, so that each begins at its top. */}
@@ -39,6 +40,16 @@ function SettingsLayout() {
       </div>
     </div>
   );
+}
+
+/** Only inputs and what has the class select-text can be selected. (With `user-select: none`, innerText would be empty.) */
+function refuseSelection() {
+  const onSelectStart = (event: Event) => {
+    const target = event.target instanceof Element ? event.target : (event.target as Node).parentElement;
+    if (!target?.closest("input, textarea, .select-text")) event.preventDefault();
+  };
+  document.addEventListener("selectstart", onSelectStart);
+  return () => document.removeEventListener("selectstart", onSelectStart);
 }
 
 let inputInitialized = false;

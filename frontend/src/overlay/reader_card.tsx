@@ -31,7 +31,7 @@ export function ReaderCard() {
         </div>
         <div className="rgroup rend">
           {button("slower", Minus, "settings.reader.slower")}
-          <span className="rspeed">{Number(speed.toFixed(2))}×</span>
+          <span className="rspeed" dir="ltr">{Number(speed.toFixed(2))}×</span>
           {button("faster", Plus, "settings.reader.faster")}
           {button("stop", X, "settings.reader.stop")}
         </div>

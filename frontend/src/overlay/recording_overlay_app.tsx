@@ -76,7 +76,7 @@ const workLabel = (state: OverlayState, polishing: boolean) =>
 /** What a notice makes of a card: as wide as its title unless it is open, and a click anywhere dismisses it. */
 function useNotice(state: OverlayState) {
   const { t } = useTranslation();
-  const [width, setWidth] = useState(0);
+  const [width, setWidth] = useState<number>(); // unknown before the first layout: the card begins at its width, not at none
   const notice = shownNotice(state);
   if (!notice) return undefined;
   const { title, explanation = notice.detail } = noticeTexts(t, notice.code);
@@ -84,7 +84,7 @@ function useNotice(state: OverlayState) {
     explanation,
     card: {
       className: `cnotice level-${notice.level}`,
-      style: { "--notice-width": `${width}px` } as CSSProperties,
+      style: { "--notice-width": width && `${width}px` } as CSSProperties,
       onClick: () => void commands.dismissOverlayNotice(),
     },
     row: <NoticeRow title={title} onTitleWidth={(titleWidth) => setWidth(Math.ceil(titleWidth) + 49)} />,
