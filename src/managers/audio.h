@@ -99,7 +99,7 @@ public:
     MicrophoneResult<> set_airpods_mode(bool);
     MicrophoneResult<> change_vad_backend(VadBackend);
 
-    // For every end of the program: gives the loudspeakers back, for good. 500 ms at most.
+    // For every end of the program: gives the loudspeakers back, for good. Blocks for 1 s at most.
     void shut_down();
 
 private:

@@ -10,8 +10,8 @@
 namespace sorvek {
 
 namespace {
-    // Room for an hour. The system gives memory only as it is written to, and growing would copy the samples.
-    constexpr std::size_t expected_samples = std::size_t { 16'000 } * 60 * 60;
+    // Room for ten minutes. The system gives memory only as it is written to, and growing would copy the samples.
+    constexpr std::size_t expected_samples = std::size_t { 16'000 } * 60 * 10;
 
     // The first frequency of a band: they are narrow where speech has most of its sound.
     float band_start(std::size_t band)
