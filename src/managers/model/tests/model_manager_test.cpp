@@ -1,7 +1,6 @@
 #include "src/managers/model/model_manager.h"
 
-#include "libs/base/tests/temporary_folder.h"
-#include "libs/platform/folders.h"
+#include "libs/platform/fake/user_folders.h"
 #include "libs/shell/shell.h"
 #include "src/managers/model/tests/gguf_file.h"
 #include "src/settings/settings.h"
@@ -22,31 +21,24 @@ class ModelManagerTest : public testing::Test {
 protected:
     ModelManagerTest()
     {
-        set_portable_folder(folder.path());
         GgufFile().text("general.name", "English (small)").write(folders.shipped / "english-small.gguf");
-        shell.emplace();
-    }
-    ~ModelManagerTest() override
-    {
-        shell.reset();
-        set_portable_folder({});
     }
 
     std::shared_ptr<ModelManager> start(ModelManager::Selection selection = ModelManager::Selection::Stored)
     {
-        auto manager = ModelManager::create(*shell, selection, folders);
+        auto manager = ModelManager::create(shell, selection, folders);
         EXPECT_TRUE(manager) << manager.error().full_text();
         return *manager;
     }
     void put(fs::path const& path) { GgufFile().text("general.architecture", "whisper").write(path); }
     void choose(std::string const& id)
     {
-        update_settings(*shell, [&](AppSettings& settings) { settings.selected_model = id; });
+        update_settings(shell, [&](AppSettings& settings) { settings.selected_model = id; });
     }
 
-    TemporaryFolder const folder;
-    ModelFolders const folders { folder / "models", folder / "resources", { folder / "hub" } };
-    std::optional<Shell> shell;
+    FakeUserFolders const user;
+    ModelFolders const folders { user.path() / "models", user.path() / "resources", { user.path() / "hub" } };
+    Shell shell;
 };
 
 }
@@ -59,13 +51,13 @@ TEST_F(ModelManagerTest, AFreshMachineHasTheModelThatShips)
     EXPECT_EQ(models.front().id, best_model);
     EXPECT_EQ(std::ranges::count(models, true, &ModelInfo::is_downloaded), 1);
     EXPECT_EQ(manager->selected_model(), "english-small");
-    EXPECT_EQ(load_settings(*shell).selected_model, "english-small");
+    EXPECT_EQ(load_settings(shell).selected_model, "english-small");
     EXPECT_TRUE(
         fs::equivalent(manager->get_model_path("english-small").value(), folders.shipped / "english-small.gguf"));
 
     // The program was moved: the link of the last start leads nowhere.
     fs::remove(folders.models_dir / "english-small.gguf");
-    fs::create_symlink(folder / "old" / "english-small.gguf", folders.models_dir / "english-small.gguf");
+    fs::create_symlink(user.path() / "old" / "english-small.gguf", folders.models_dir / "english-small.gguf");
     EXPECT_TRUE(start()->get_model_path("english-small"));
 }
 
@@ -80,9 +72,9 @@ TEST_F(ModelManagerTest, KeepsAChoiceThatIsStillThere)
              { "cohere-int8", "english-small" }, { best_model, "english-small" }, { "gone", "english-small" } }) {
         choose(chosen);
         EXPECT_EQ(start(ModelManager::Selection::Private)->selected_model(), afterwards);
-        EXPECT_EQ(load_settings(*shell).selected_model, chosen) << "a headless run changes nothing";
+        EXPECT_EQ(load_settings(shell).selected_model, chosen) << "a headless run changes nothing";
         EXPECT_EQ(start()->selected_model(), afterwards);
-        EXPECT_EQ(load_settings(*shell).selected_model, afterwards);
+        EXPECT_EQ(load_settings(shell).selected_model, afterwards);
     }
 }
 
@@ -90,7 +82,7 @@ TEST_F(ModelManagerTest, FollowsTheDisk)
 {
     auto const manager = start();
     int updates = 0;
-    auto const watch = shell->watch_events([&](ShellEvent const& event) { updates += event.name == "models-updated"; });
+    auto const watch = shell.watch_events([&](ShellEvent const& event) { updates += event.name == "models-updated"; });
     auto const hub_file = folders.hub_roots[0] / "models--sorvek--parakeet-unified-en-0.6b-gguf" / "snapshots" / "c"
         / "parakeet-unified-en-0.6b-Q8_0.gguf";
     auto const error = [&](char const* id) {
@@ -125,7 +117,7 @@ TEST_F(ModelManagerTest, FollowsTheDisk)
     manager->rescan();
     EXPECT_FALSE(manager->get_model_info(other_quant));
 
-    shell->run([&] { shell->request_exit(0); });
+    shell.run([&] { shell.request_exit(0); });
     EXPECT_EQ(updates, 5);
 }
 
