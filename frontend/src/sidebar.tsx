@@ -1,4 +1,4 @@
-import { Cog, Cpu, FlaskConical, History, Info, Sparkles, Volume2 } from "lucide-react";
+import { Cog, Cpu, FlaskConical, History, Info, Sparkles, Volume2 } from "./icons";
 import type { ComponentType } from "react";
 import { useTranslation } from "react-i18next";
 import type { AppSettings } from "./bindings";

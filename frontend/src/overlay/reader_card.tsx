@@ -1,4 +1,4 @@
-import { ChevronLeft, ChevronRight, type LucideIcon, Minus, Pause, Play, Plus, X } from "lucide-react";
+import { ChevronLeft, ChevronRight, type LucideIcon, Minus, Pause, Play, Plus, X } from "../icons";
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { commands, events, type ReaderAction, type ReaderStatus } from "../bindings";
