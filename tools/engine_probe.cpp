@@ -32,7 +32,7 @@ constexpr auto usage = R"(Usage: engine_probe [options] COMMAND
   vad WAV      prints the stretches with a voice
 
   --model FILE   another model than the one that ships
-  --cancel MS    cancels the command after so long
+  --cancel MS    cancels run or stream so long after its start
   --json         prints whole records
 )";
 
@@ -99,13 +99,6 @@ public:
         if (!requests)
             return report(requests.error().full_text());
         m_requests.emplace(std::move(*requests));
-        Thread canceller;
-        if (m_options.cancel)
-            canceller = *start_thread("canceller", [this](std::stop_token stop) {
-                auto [never, wait] = make_channel<int>();
-                if (wait.receive(Clock::in(*m_options.cancel), stop).error() == WaitFailure::TooLate)
-                    cancel_in_flight_request(*m_engine);
-            });
 
         auto const& files = m_options.files;
         if (m_options.command == "devices" && files.empty())
@@ -128,6 +121,17 @@ private:
     {
         (void)unload_engine_model(*m_engine, *m_requests).wait();
         return status;
+    }
+
+    // Counts from the first request that can be cancelled: a load goes on.
+    void cancel_later()
+    {
+        if (m_options.cancel)
+            m_canceller = *start_thread("canceller", [this](std::stop_token stop) {
+                auto [never, wait] = make_channel<int>();
+                if (wait.receive(Clock::in(*m_options.cancel), stop).error() == WaitFailure::TooLate)
+                    cancel_in_flight_request(*m_engine);
+            });
     }
 
     int list_devices()
@@ -161,6 +165,7 @@ private:
         if (auto const failed = load(false))
             return failed;
         auto const generation = m_engine->cancel_generation.load();
+        cancel_later();
         for (auto const& file : m_options.files) {
             auto samples = read_speech(file);
             if (!samples)
@@ -187,6 +192,7 @@ private:
 
         auto const id = ++m_engine->next_stream_id;
         auto const generation = m_engine->cancel_generation.load();
+        cancel_later();
         auto [begun, has_begun] = make_reply<EngineResponse<>>();
         auto const show = [this](StreamProgress const& progress) {
             if (!progress.text)
@@ -258,6 +264,7 @@ private:
     Options m_options;
     std::shared_ptr<EngineShared> m_engine = std::make_shared<EngineShared>();
     std::optional<Sender<EngineRequest>> m_requests;
+    Thread m_canceller;
 };
 }
 
