@@ -25,11 +25,15 @@ namespace {
         return to_db(*place);
     }
 
-    // In frames. A pause stays below a third of the way from the background's level to that of speech.
+    // In frames. A pause stays below a third of the way from the background's level to that of speech. Where the two are
+    // about the same, as in noise, no pause can be told.
     std::vector<std::size_t> middles_of_pauses(std::span<float const> powers)
     {
         auto const background_db = quantile_db(powers, 0.05);
-        auto const quiet_db = background_db + (quantile_db(powers, 0.8) - background_db) / 3;
+        auto const speech_db = quantile_db(powers, 0.8);
+        if (speech_db - background_db < 10)
+            return {};
+        auto const quiet_db = background_db + (speech_db - background_db) / 3;
         std::vector<std::size_t> middles;
         std::size_t length = 0;
         for (std::size_t i = 0; i <= powers.size(); ++i) {
@@ -98,16 +102,14 @@ std::vector<std::size_t> part_starts(std::span<float const> powers, std::size_t 
 
 float LiveLevel::next_gain(float frame_power)
 {
-    // Rises at once with a louder voice, and falls so slowly that a pause for thought changes little.
-    constexpr float fall_per_frame = 0.02f; // 1 dB a second
-    constexpr float assumed_db = -26;       // an ordinary microphone, until it is known better
-    auto const power_db = to_db(frame_power);
-    if (!m_started) {
-        m_level_db = assumed_db;
-        m_started = true;
-    }
-    m_level_db = std::max(m_level_db - fall_per_frame, power_db);
-    return to_factor(std::clamp(target_db - m_level_db, -20.f, max_gain_db));
+    // Follows a louder voice at once. Falls quickly at first, to find a quiet microphone's level, and later so slowly
+    // that a pause for thought changes little.
+    constexpr float first_fall = 0.2f; // in dB for each frame
+    constexpr float later_fall = 0.02f;
+    constexpr int n_first_frames = 3 * 50;
+    auto const fall = m_n_frames++ < n_first_frames ? first_fall : later_fall;
+    m_level_db = std::max(m_level_db - fall, to_db(frame_power));
+    return to_factor(std::min(target_db - m_level_db, max_gain_db));
 }
 
 }

@@ -26,8 +26,8 @@ public:
     float next_gain(float frame_power);
 
 private:
-    float m_level_db;
-    bool m_started = false;
+    float m_level_db = -26; // an ordinary microphone's, until it is known better
+    int m_n_frames = 0;
 };
 
 }

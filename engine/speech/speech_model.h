@@ -25,7 +25,7 @@ public:
 };
 
 struct LiveOptions {
-    RunOptions run;
+    RunOptions run {};
     std::int32_t commit_policy = 0; // OSTREL_COMMIT_...
     std::int32_t agreement = 0;     // how often a word must have stood; 0: the model knows best
 };

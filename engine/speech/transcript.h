@@ -18,7 +18,7 @@ using Utterance = std::vector<HeardWord>;
 struct RunOptions {
     bool written = true;         // with capitals and a full stop; else the bare words
     std::int32_t timestamps = 0; // OSTREL_TIMESTAMPS_..., as asked for
-    std::string language;
+    std::string language {};
 };
 
 struct Transcript {
@@ -37,7 +37,7 @@ struct Transcript {
     };
     std::string text;
     std::string raw_text;
-    std::string language;
+    std::string language {};
     std::int32_t timestamp_kind = 0;
     std::vector<Segment> segments;
     std::vector<Word> words;
