@@ -583,43 +583,24 @@ export type LanguageStatus =
 
 export type LogLevel = "trace" | "debug" | "info" | "warn" | "error";
 
-/** A speech model. */
 export type ModelInfo = {
-  /** The model's identity. */
   id: string;
-  /** The name to show. */
   name: string;
-  /** One sentence for the list. */
   description: string;
-  /** Empty when the model has no file that can be used. */
   filename: string;
-  /** Where the file comes from. */
   source: ModelSource;
-  /** The file's size in MiB. */
   size_mb: number;
-  /** Whether the whole file is on this disk. */
   is_downloaded: boolean;
-  /** Whether a download runs. */
   is_downloading: boolean;
-  /** Bytes of an interrupted download. */
   partial_size: number;
-  /** 0 to 1, more is better. */
   accuracy_score: number;
-  /** 0 to 1, more is faster. */
   speed_score: number;
-  /** Whether it translates into English. */
   supports_translation: boolean;
-  /** Whether it is put forward. */
   is_recommended: boolean;
-  /** Codes of the languages that it knows. */
   supported_languages: string[];
-  /** Whether the user can choose the spoken language. */
   supports_language_selection: boolean;
-  /** A file of the user's own, not officially supported. */
   is_custom: boolean;
-  /** Whether it gives text while the user speaks. */
   supports_streaming: boolean;
-  /** Whether it detects the spoken language itself. */
   supports_language_detection: boolean;
 };
 
@@ -628,13 +609,23 @@ export type ModelLoadStatus = {
   current_model: string | null;
 };
 
-/** Where a model's file comes from. */
+/**
+ * Where a model comes from and how Tarvo obtains it — the routing discriminant
+ * for downloading and on-disk resolution.
+ */
 export type ModelSource =
-  /** Downloaded from a fixed address. */
+  /** Direct HTTP download from a URL (currently download.sorvek.dev). */
   | { Url: { url: string; sha256: string | null } }
-  /** Downloaded from the model hub. */
+  /**
+   * A file inside a Hugging Face Hub repository, fetched by the model-hub download client into
+   * the shared Hugging Face cache so that other tools reuse it. The file within the repository
+   * is the model's `filename`.
+   */
   | { HuggingFace: { repo_id: string; revision: string } }
-  /** Found on this disk. */
+  /**
+   * Already present on disk — a user-provided custom model, or one discovered
+   * in a shared cache. Nothing to download.
+   */
   | "Local";
 
 export type ModelUnloadTimeout = "never" | "immediately" | "min2" | "min5" | "min10" | "min15" | "hour1" | "sec15";

@@ -6,10 +6,10 @@ template<>
 Type const& type_of<UrlSource>()
 {
     static constexpr Field fields[] = {
-        field<&UrlSource::url>("url", "The file's address.", Field::Required),
-        field<&UrlSource::sha256>("sha256", "The digest that verifies the finished file."),
+        field<&UrlSource::url>("url", "", Field::Required),
+        field<&UrlSource::sha256>("sha256", "Expected SHA-256 for integrity verification; `None` skips it."),
     };
-    static constexpr Type type = record<UrlSource>("UrlSource", "A fixed address.", fields);
+    static constexpr Type type = record<UrlSource>("UrlSource", "", fields);
     return type;
 }
 
@@ -17,11 +17,10 @@ template<>
 Type const& type_of<HuggingFaceSource>()
 {
     static constexpr Field fields[] = {
-        field<&HuggingFaceSource::repo_id>("repo_id", "The repository: organisation, slash, name.", Field::Required),
-        field<&HuggingFaceSource::revision>("revision", "The commit.", Field::Required),
+        field<&HuggingFaceSource::repo_id>("repo_id", "", Field::Required),
+        field<&HuggingFaceSource::revision>("revision", "", Field::Required),
     };
-    static constexpr Type type
-        = record<HuggingFaceSource>("HuggingFaceSource", "A repository of the model hub.", fields);
+    static constexpr Type type = record<HuggingFaceSource>("HuggingFaceSource", "", fields);
     return type;
 }
 
@@ -29,11 +28,20 @@ template<>
 Type const& type_of<ModelSource>()
 {
     static constexpr Variant variants[] = {
-        variant_with_fields<ModelSource, UrlSource>("Url", "Downloaded from a fixed address."),
-        variant_with_fields<ModelSource, HuggingFaceSource>("HuggingFace", "Downloaded from the model hub."),
-        variant<ModelSource, LocalSource>("Local", "Found on this disk."),
+        variant_with_fields<ModelSource, UrlSource>(
+            "Url", "Direct HTTP download from a URL (currently download.sorvek.dev)."),
+        variant_with_fields<ModelSource, HuggingFaceSource>("HuggingFace",
+            "A file inside a Hugging Face Hub repository, fetched by the model-hub download client into\n"
+            "the shared Hugging Face cache so that other tools reuse it. The file within the repository\n"
+            "is the model's `filename`."),
+        variant<ModelSource, LocalSource>("Local",
+            "Already present on disk — a user-provided custom model, or one discovered\n"
+            "in a shared cache. Nothing to download."),
     };
-    static constexpr Type type = union_type<ModelSource>("ModelSource", "Where a model's file comes from.", variants);
+    static constexpr Type type = union_type<ModelSource>("ModelSource",
+        "Where a model comes from and how Tarvo obtains it — the routing discriminant\n"
+        "for downloading and on-disk resolution.",
+        variants);
     return type;
 }
 
@@ -43,29 +51,26 @@ Type const& type_of<ModelInfo>()
     using Model = ModelInfo;
     static constexpr auto required = Field::Required;
     static constexpr Field fields[] = {
-        field<&Model::id>("id", "The model's identity.", required),
-        field<&Model::name>("name", "The name to show.", required),
-        field<&Model::description>("description", "One sentence for the list.", required),
-        field<&Model::filename>("filename", "Empty when the model has no file that can be used.", required),
-        field<&Model::source>("source", "Where the file comes from.", required),
-        field<&Model::size_mb>("size_mb", "The file's size in MiB.", required),
-        field<&Model::is_downloaded>("is_downloaded", "Whether the whole file is on this disk.", required),
-        field<&Model::is_downloading>("is_downloading", "Whether a download runs.", required),
-        field<&Model::partial_size>("partial_size", "Bytes of an interrupted download.", required),
-        field<&Model::accuracy_score>("accuracy_score", "0 to 1, more is better.", required),
-        field<&Model::speed_score>("speed_score", "0 to 1, more is faster.", required),
-        field<&Model::supports_translation>("supports_translation", "Whether it translates into English.", required),
-        field<&Model::is_recommended>("is_recommended", "Whether it is put forward.", required),
-        field<&Model::supported_languages>("supported_languages", "Codes of the languages that it knows.", required),
-        field<&Model::supports_language_selection>(
-            "supports_language_selection", "Whether the user can choose the spoken language.", required),
-        field<&Model::is_custom>("is_custom", "A file of the user's own, not officially supported.", required),
-        field<&Model::supports_streaming>(
-            "supports_streaming", "Whether it gives text while the user speaks.", required),
-        field<&Model::supports_language_detection>(
-            "supports_language_detection", "Whether it detects the spoken language itself.", required),
+        field<&Model::id>("id", "", required),
+        field<&Model::name>("name", "", required),
+        field<&Model::description>("description", "", required),
+        field<&Model::filename>("filename", "", required),
+        field<&Model::source>("source", "", required),
+        field<&Model::size_mb>("size_mb", "", required),
+        field<&Model::is_downloaded>("is_downloaded", "", required),
+        field<&Model::is_downloading>("is_downloading", "", required),
+        field<&Model::partial_size>("partial_size", "", required),
+        field<&Model::accuracy_score>("accuracy_score", "", required),
+        field<&Model::speed_score>("speed_score", "", required),
+        field<&Model::supports_translation>("supports_translation", "", required),
+        field<&Model::is_recommended>("is_recommended", "", required),
+        field<&Model::supported_languages>("supported_languages", "", required),
+        field<&Model::supports_language_selection>("supports_language_selection", "", required),
+        field<&Model::is_custom>("is_custom", "", required),
+        field<&Model::supports_streaming>("supports_streaming", "", required),
+        field<&Model::supports_language_detection>("supports_language_detection", "", required),
     };
-    static constexpr Type type = record<Model>("ModelInfo", "A speech model.", fields);
+    static constexpr Type type = record<Model>("ModelInfo", "", fields);
     return type;
 }
 
