@@ -9,6 +9,8 @@
 
 namespace sorvek {
 
+bool Json::operator==(Json const& other) const { return m_value == other.m_value; }
+
 std::optional<bool> Json::boolean() const
 {
     auto const* value = std::get_if<bool>(&m_value);

@@ -47,40 +47,15 @@ public:
     enum class Kind : std::uint8_t { Null, Boolean, Unsigned, Negative, Float, Text, Array, Object, TooDeep };
 
     Json() = default; // null
-    Json(std::same_as<bool> auto value)
-        : m_value(value)
-    {
-    }
     template<std::integral T>
-    requires(!std::same_as<T, bool>) Json(T value)
-    {
-        if (value < 0)
-            m_value = static_cast<std::int64_t>(value);
-        else
-            m_value = static_cast<std::uint64_t>(value);
-    }
-    Json(double value)
-        : m_value(value)
-    {
-    }
-    Json(std::string value)
-        : m_value(std::move(value))
-    {
-    }
-    Json(std::string_view value)
-        : m_value(std::string(value))
-    {
-    }
-    Json(char const* value)
-        : m_value(std::string(value))
-    {
-    }
+    Json(T value); // booleans too
+    Json(double value);
+    Json(std::string value);
+    Json(std::string_view value);
+    Json(char const* value);
     Json(Array value);
     Json(Object value);
-    Json(TooDeep)
-        : m_value(TooDeep {})
-    {
-    }
+    Json(TooDeep value);
 
     Kind kind() const { return static_cast<Kind>(m_value.index()); }
     bool is_null() const { return kind() == Kind::Null; }
@@ -115,7 +90,7 @@ public:
     void set_place(std::uint32_t place) { m_place = place; }
 
     // Equal values in the same order. 1 and 1.0 differ.
-    bool operator==(Json const& other) const { return m_value == other.m_value; }
+    bool operator==(Json const&) const;
 
 private:
     std::variant<std::monostate, bool, std::uint64_t, std::int64_t, double, std::string, Array, Object, TooDeep>
@@ -129,12 +104,43 @@ struct Json::Member {
     bool operator==(Member const&) const = default;
 };
 
+// Here, where a member is known: the variant needs it.
+template<std::integral T>
+Json::Json(T value)
+{
+    if constexpr (std::same_as<T, bool>)
+        m_value = value;
+    else if (value < 0)
+        m_value = static_cast<std::int64_t>(value);
+    else
+        m_value = static_cast<std::uint64_t>(value);
+}
+inline Json::Json(double value)
+    : m_value(value)
+{
+}
+inline Json::Json(std::string value)
+    : m_value(std::move(value))
+{
+}
+inline Json::Json(std::string_view value)
+    : m_value(std::string(value))
+{
+}
+inline Json::Json(char const* value)
+    : m_value(std::string(value))
+{
+}
 inline Json::Json(Array value)
     : m_value(std::move(value))
 {
 }
 inline Json::Json(Object value)
     : m_value(std::move(value))
+{
+}
+inline Json::Json(TooDeep value)
+    : m_value(value)
 {
 }
 
