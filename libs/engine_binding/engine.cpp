@@ -665,6 +665,9 @@ EngineResult<OstrelVadSession> open_vad_session(std::shared_ptr<OstrelModel> mod
     auto info = made_by(ostrel_vad_info_init);
     if (auto const read = check(ostrel_vad_get_info(model->handle(), &info), "vad info"); !read)
         return std::unexpected(read.error());
+    if (info.sample_rate != 16'000 || info.frame_length < 1)
+        return refuse(Kind::Unsupported,
+            fmt::format("unsupported VAD model: {} Hz, {} samples per frame", info.sample_rate, info.frame_length));
     auto const params = made_by(ostrel_vad_session_params_init);
     ostrel_vad_session* handle = nullptr;
     if (auto const opened = check(ostrel_vad_session_init(model->handle(), &params, &handle), "vad session init");

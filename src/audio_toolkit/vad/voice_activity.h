@@ -57,7 +57,8 @@ public:
     virtual Result<std::vector<float>> speech_probabilities(std::span<float const> samples) = 0;
 };
 
-// Blocks while the detector's model loads.
-Result<std::unique_ptr<FrameVad>> create_vad_backend(VadBackend);
+// Blocks while the detector's model loads. Should that fail, the log says so and another kind of detector serves:
+// without one there is no dictation.
+std::unique_ptr<FrameVad> create_vad_backend(VadBackend);
 
 }
