@@ -9,8 +9,8 @@
 #include "libs/base/thread.h"
 #include "libs/engine_binding/engine.h"
 #include "libs/platform/folders.h"
-#include "src/audio_toolkit/audio/wav_reader.h"
 #include "src/engine_supervisor/supervisor.h"
+#include "tools/speech_file.h"
 
 #include <charconv>
 #include <csignal>
@@ -74,17 +74,6 @@ int report(std::string_view error)
 }
 
 std::filesystem::path shipped_model(char const* name) { return resource_folder() / "resources/models" / name; }
-
-Result<std::vector<float>> read_speech(std::string const& path)
-{
-    auto wav = WavReader::open(path);
-    if (!wav)
-        return std::unexpected(wav.error().with_context(path));
-    auto const& format = wav->format();
-    if (format.sample_rate != 16000 || format.channels != 1 || format.bits_per_sample != 16 || format.is_float)
-        return fail(Error::Kind::Malformed, path + ": not 16 kHz, mono, 16 bit");
-    return wav->read_16_bit();
-}
 
 class Probe {
 public:

@@ -1,0 +1,18 @@
+#pragma once
+#include "src/audio_toolkit/audio/wav_reader.h"
+
+namespace sorvek {
+
+// The samples of a WAV file in the form that the speech engine takes.
+inline Result<std::vector<float>> read_speech(std::string const& path)
+{
+    auto wav = WavReader::open(path);
+    if (!wav)
+        return std::unexpected(wav.error().with_context(path));
+    auto const& format = wav->format();
+    if (format.sample_rate != 16000 || format.channels != 1 || format.bits_per_sample != 16 || format.is_float)
+        return fail(Error::Kind::Malformed, path + ": not 16 kHz, mono, 16 bit");
+    return wav->read_16_bit();
+}
+
+}

@@ -1,0 +1,77 @@
+// Tries the steps around the speech engine on files and texts of your own.
+//
+//     build/speech_probe chunks speech.wav --vad earshot      where a long recording is cut
+
+#include "libs/base/log_targets.h"
+#include "src/audio_toolkit/chunking.h"
+#include "src/settings/settings.h"
+#include "tools/speech_file.h"
+
+#include <cstdio>
+#include <map>
+
+#include <unistd.h>
+
+using namespace sorvek;
+
+namespace {
+constexpr auto usage = R"(Usage: speech_probe COMMAND
+
+  chunks WAV [--vad silero|earshot]    prints speech, pauses and cuts, in seconds
+)";
+
+int report(std::string_view error)
+{
+    fmt::print(stderr, "error: {}\n", error);
+    return 1;
+}
+
+double seconds(std::size_t samples) { return static_cast<double>(samples) / 16'000; }
+
+int print_chunks(std::string const& file, VadBackend backend)
+{
+    auto samples = read_speech(file);
+    if (!samples)
+        return report(samples.error().full_text());
+    auto const chunks = ChunkPlanner { [&] { return create_vad_backend(backend); } }.finish(std::span { *samples });
+
+    auto const length = samples->size();
+    auto const detector = create_vad_backend(backend);
+    auto const frame_size = detector->frame_size();
+    samples->resize((length + frame_size - 1) / frame_size * frame_size);
+    auto const probabilities = detector->speech_probabilities(*samples);
+    if (!probabilities)
+        return report(probabilities.error().full_text());
+    auto const segments = speech_segments(*probabilities, frame_size, length);
+
+    std::multimap<double, std::string> lines; // by time
+    for (auto const& [start, end] : segments)
+        lines.emplace(seconds(start), fmt::format("speech {:8.2f} to {:8.2f}", seconds(start), seconds(end)));
+    for (auto const& pause : speech_pauses(segments, length)) {
+        auto const start = seconds(pause.mid) - pause.seconds / 2;
+        lines.emplace(start, fmt::format("pause  {:8.2f} to {:8.2f}", start, start + pause.seconds));
+    }
+    std::size_t cut = 0;
+    for (auto const chunk : chunks)
+        if ((cut += chunk) < length)
+            lines.emplace(seconds(cut), fmt::format("cut    {:8.2f}", seconds(cut)));
+    for (auto const& [time, line] : lines)
+        fmt::print("{}\n", line);
+    fmt::print("{} stretches of speech, {} chunks\n", segments.size(), chunks.size());
+    return 0;
+}
+}
+
+int main(int argc, char** argv)
+{
+    set_log_sinks({ console_log_target(STDERR_FILENO, build_console_log_filter().filter) });
+    std::span const arguments { argv + 1, static_cast<std::size_t>(std::max(argc - 1, 0)) };
+    std::string_view const command = arguments.empty() ? "" : arguments[0];
+    if (command == "chunks" && arguments.size() == 2)
+        return print_chunks(arguments[1], VadBackend::Silero);
+    if (command == "chunks" && arguments.size() == 4 && std::string_view { arguments[2] } == "--vad")
+        if (auto const backend = enum_value<VadBackend>(arguments[3]))
+            return print_chunks(arguments[1], *backend);
+    fmt::print(stderr, "{}", usage);
+    return 1;
+}
