@@ -6,6 +6,7 @@
 #include "src/overlay.h"
 #include "src/settings/settings.h"
 #include "src/start.h"
+#include "src/tray.h"
 
 namespace sorvek {
 
@@ -14,6 +15,7 @@ void initialize_core_logic(Shell& shell, CliArgs const& args)
     log_start_diagnostics();
     shell.manage(std::make_shared<CliArgs>(args));
     shell.manage(std::make_shared<NoticeStore>());
+    shell.manage(std::make_shared<TrayState>());
 
     auto const settings = load_settings(shell);
     // --debug holds for this run only: the stored settings keep their values.

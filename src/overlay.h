@@ -1,5 +1,7 @@
 #pragma once
+#include "libs/shell/windows.h"
 #include "src/notices.h"
+#include "src/settings/settings.h"
 
 #include <atomic>
 #include <span>
@@ -7,10 +9,14 @@
 namespace sorvek {
 
 // The small window that shows a recording, live text, a notice or the reader above every application. Without a desktop
-// all of this does nothing. Any thread.
+// all of this does nothing. Any thread: what one thread asks for happens in that order.
 
 // The user wants an overlay: `overlay_style` is not none.
 inline std::atomic<bool> OVERLAY_ENABLED { false };
+// It belongs to a dictation that runs, and that one shows live text. Who shows a dictation sets them; each hide clears
+// both, a notice the first.
+inline std::atomic<bool> OVERLAY_ACTIVE { false };
+inline std::atomic<bool> OVERLAY_LIVE { false };
 
 // "recording", "transcribing", "processing", "streaming", "notice", "live_notice" or "reading".
 void show_recording_overlay(Shell&, std::string_view state);
@@ -24,5 +30,9 @@ void show_overlay_notice(Shell&, Notice const&);
 void dismiss_overlay_notice(Shell&);
 // 16 bands, 0 to 1. Cheap enough for every packet of a recording.
 void emit_mic_level(Shell&, std::span<float const> levels);
+
+// Where the overlay belongs: the primary monitor if the cursor is on none. Empty without any.
+std::optional<Monitor> monitor_under_cursor(ScreenLayout const&);
+Rectangle overlay_bounds(Monitor const&, double text_scale, std::string_view state, OverlayPosition);
 
 }

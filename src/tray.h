@@ -1,6 +1,8 @@
 #pragma once
 #include "libs/shell/shell.h"
 
+#include <atomic>
+
 namespace sorvek {
 
 // The icon in the panel shows what the program does and whether something is wrong. Without a desktop all of this does
@@ -8,9 +10,18 @@ namespace sorvek {
 
 enum class TrayActivity { Idle, Recording, Transcribing };
 
+// Managed by the shell wherever there may be an icon.
+struct TrayState {
+    std::atomic<TrayActivity> activity = TrayActivity::Idle;
+    std::atomic<bool> apply_scheduled = false;
+};
+
 // Draws the icon and its menu anew from settings and state; several requests make one redraw.
 void request_tray_sync(Shell&);
 void set_tray_state(Shell&, TrayActivity);
 void set_tray_icon_visible(Shell&, bool);
+
+// What the user does with the icon. Main thread.
+void handle_tray_menu_event(Shell&, std::string_view id);
 
 }
