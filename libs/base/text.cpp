@@ -4,6 +4,9 @@
 #include <iterator>
 
 #include <fmt/format.h>
+#include <unicode/bytestream.h>
+#include <unicode/casemap.h>
+#include <unicode/uchar.h>
 
 namespace sorvek {
 
@@ -11,6 +14,16 @@ namespace {
     constexpr char32_t replacement = 0xFFFD;
 
     char ascii_lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + ('a' - 'A')) : c; }
+
+    using CaseMapping = void(char const*, std::uint32_t, icu::StringPiece, icu::ByteSink&, icu::Edits*, UErrorCode&);
+    std::string map_case(CaseMapping& mapping, std::string_view text)
+    {
+        std::string result;
+        icu::StringByteSink<std::string> sink { &result };
+        auto status = U_ZERO_ERROR; // It fails for more than 2 GB only.
+        mapping("", 0, text, sink, nullptr, status);
+        return result;
+    }
 }
 
 char32_t take_code_point(std::string_view& rest)
@@ -102,6 +115,19 @@ bool is_white_space(char32_t c)
     return (c >= 0x9 && c <= 0xD) || c == 0x20 || c == 0x85 || c == 0xA0 || c == 0x1680 || (c >= 0x2000 && c <= 0x200A)
         || c == 0x2028 || c == 0x2029 || c == 0x202F || c == 0x205F || c == 0x3000;
 }
+
+bool is_alphabetic(char32_t c) { return u_isUAlphabetic(static_cast<UChar32>(c)); }
+
+bool is_alphanumeric(char32_t c)
+{
+    return is_alphabetic(c) || (U_GET_GC_MASK(static_cast<UChar32>(c)) & U_GC_N_MASK) != 0;
+}
+
+bool is_upper_case(char32_t c) { return u_isUUppercase(static_cast<UChar32>(c)); }
+
+std::string to_lower(std::string_view text) { return map_case(icu::CaseMap::utf8ToLower, text); }
+
+std::string to_upper(std::string_view text) { return map_case(icu::CaseMap::utf8ToUpper, text); }
 
 std::string_view trim_start(std::string_view text)
 {

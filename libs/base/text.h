@@ -25,6 +25,14 @@ std::string_view trim(std::string_view);
 std::string_view trim_start(std::string_view);
 std::string_view trim_end(std::string_view);
 
+// Letters, digits and numerals of all scripts, by Unicode's properties.
+bool is_alphabetic(char32_t);
+bool is_alphanumeric(char32_t);
+bool is_upper_case(char32_t);
+// The full case mappings, whatever the locale says: "ß" becomes "SS".
+std::string to_lower(std::string_view);
+std::string to_upper(std::string_view);
+
 // Changes the letters A to Z alone, whatever the locale says.
 std::string to_ascii_lower(std::string_view);
 bool equals_ignoring_ascii_case(std::string_view, std::string_view);

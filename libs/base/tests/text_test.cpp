@@ -32,6 +32,19 @@ namespace {
         EXPECT_EQ(trim("\u200Ba\uFEFF"), "\u200Ba\uFEFF") << "neither has the property";
     }
 
+    TEST(Text, KnowsLettersOfAllScripts)
+    {
+        EXPECT_EQ(to_upper("straße ǆ i"), "STRASSE Ǆ I");
+        EXPECT_EQ(to_lower("ÄÖÜ ХМ İ ΟΔΟΣ"), "äöü хм i̇ οδος");
+        for (char32_t const c : { U'a', U'ß', U'界', U'ㅎ' })
+            EXPECT_TRUE(is_alphabetic(c));
+        for (char32_t const c : { U'7', U'٣', U'½', U'Ⅳ' })
+            EXPECT_TRUE(is_alphanumeric(c));
+        for (char32_t const c : { U'-', U'’', U'。', U'€', U'🎉' })
+            EXPECT_FALSE(is_alphanumeric(c));
+        EXPECT_TRUE(is_upper_case(U'Ä') && !is_upper_case(U'ä') && !is_upper_case(U'界'));
+    }
+
     TEST(Text, ShowsDurationsAsLogsDo)
     {
         EXPECT_EQ(duration_text(60s), "60s");
