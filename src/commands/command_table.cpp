@@ -10,7 +10,7 @@
 #include "src/managers/transcription/transcription_records.h"
 #include "src/overlay.h"
 #include "src/reader/reader_records.h"
-#include "src/shortcut/shortcut_records.h"
+#include "src/shortcut/shortcut.h"
 
 namespace sorvek {
 
@@ -20,9 +20,8 @@ constexpr std::string_view state_key<NoticeStore> = "store";
 std::span<Command const> command_table()
 {
     static Command const table[] = {
-        command("change_binding", "", { "id", "binding" },
-            not_available<Result<BindingResponse>(std::string, std::string)>),
-        command("reset_binding", "", { "id" }, not_available<Result<BindingResponse>(std::string)>),
+        command("change_binding", "", { "id", "binding" }, change_binding),
+        command("reset_binding", "", { "id" }, reset_binding),
         command("change_shortcut_activation_setting", "", { "activation" }, change<&AppSettings::shortcut_activation>),
         command("change_hold_threshold_ms_setting", "", { "ms" }, change<&AppSettings::hold_threshold_ms>),
         command("change_audio_feedback_setting", "", { "enabled" }, change<&AppSettings::audio_feedback>),
@@ -78,9 +77,9 @@ std::span<Command const> command_table()
         command("suspend_all_bindings",
             "Temporarily unregister all bindings while the user is recording a\n"
             "shortcut in the UI. This avoids firing actions while keys are recorded.",
-            {}, not_available<Result<>()>),
+            {}, suspend_all_shortcuts),
         command("resume_all_bindings", "Re-register all bindings after the user has finished recording.", {},
-            not_available<Result<>()>),
+            resume_all_shortcuts),
         command("change_mute_while_recording_setting", "", { "enabled" }, change<&AppSettings::mute_while_recording>),
         command("change_append_trailing_space_setting", "", { "enabled" }, change<&AppSettings::append_trailing_space>),
         command("change_lazy_stream_close_setting", "", { "enabled" }, change<&AppSettings::lazy_stream_close>),

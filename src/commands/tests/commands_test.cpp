@@ -2,6 +2,7 @@
 #include "libs/platform/fake/user_folders.h"
 #include "src/commands/audio.h"
 #include "src/commands/command_table.h"
+#include "src/commands/settings.h"
 #include "src/overlay.h"
 #include "src/settings/settings.h"
 
@@ -139,6 +140,26 @@ TEST_F(Commands, NeverGiveTwoPromptsOneId)
     EXPECT_EQ(settings.post_process_prompts.size(), 3u);
     EXPECT_EQ(settings.post_process_prompts.back(), added[2]);
     EXPECT_EQ(settings.post_process_selected_prompt_id, first);
+}
+
+TEST_F(Commands, ChangeShortcuts)
+{
+    change<&AppSettings::keyboard_implementation>(shell, KeyboardImplementation::None);
+    struct Case {
+        char const *command, *arguments, *seen;
+    };
+    Case const cases[] = {
+        { "change_binding", R"({"id":"transcribe","binding":" "})", "error: Binding cannot be empty" },
+        { "change_binding", R"({"id":"reader_stop","binding":"f9"})",
+            R"({"success":false,"binding":null,"error":"Binding with id 'reader_stop' not found in defaults"})" },
+        { "reset_binding", R"({"id":"reader_stop"})", "error: Binding with id 'reader_stop' not found" },
+        { "change_binding", R"({"id":"cancel","binding":"f9"})",
+            R"({"success":true,"binding":{"id":"cancel","name":"Cancel","description":"Cancels the current recording.",)"
+            R"("default_binding":"escape","current_binding":"f9"},"error":null})" },
+    };
+    for (auto const& c : cases)
+        EXPECT_EQ(call(c.command, c.arguments), c.seen) << c.arguments;
+    EXPECT_EQ(load_settings(shell).bindings.at("cancel").current_binding, "f9");
 }
 
 TEST_F(Commands, TellTheMicrophonePermission)
