@@ -85,7 +85,7 @@ std::span<Command const> command_table()
         command("change_lazy_stream_close_setting", "", { "enabled" }, change<&AppSettings::lazy_stream_close>),
         command("change_vad_enabled_setting", "", { "enabled" }, change<&AppSettings::vad_enabled>),
         command("change_long_form_chunking_setting", "", { "enabled" }, change<&AppSettings::long_form_chunking>),
-        task("change_vad_backend_setting", "", { "backend" }, change<&AppSettings::vad_backend>),
+        task("change_vad_backend_setting", "", { "backend" }, change_vad_backend_setting),
         command("change_filler_word_removal_enabled_setting", "", { "enabled" },
             change<&AppSettings::filler_word_removal_enabled>),
         command("change_chinese_script_setting", "", { "script" }, change<&AppSettings::chinese_script>),

@@ -4,6 +4,7 @@
 #include "libs/base/text.h"
 #include "libs/platform/autostart.h"
 #include "src/main_window.h"
+#include "src/managers/audio.h"
 #include "src/overlay.h"
 #include "src/portable.h"
 #include "src/shortcut/shortcut.h"
@@ -117,6 +118,17 @@ Result<> change_post_process_enabled_setting(Shell& shell, bool enabled)
             enabled ? "register" : "unregister", binding.current_binding, done.error().full_text());
     }
     return {};
+}
+
+Result<> change_vad_backend_setting(Shell& shell, VadBackend backend)
+{
+    if (load_settings(shell).vad_backend == backend)
+        return {};
+    // Stored only once it works.
+    if (auto const audio = shell.find<AudioRecordingManager>())
+        if (auto const changed = audio->change_vad_backend(backend); !changed)
+            return fail(fmt::format("Failed to update VAD backend: {}", changed.error().message));
+    return change<&AppSettings::vad_backend>(shell, backend);
 }
 
 Result<> change_app_language_setting(Shell& shell, std::string language)

@@ -77,6 +77,7 @@ Result<> change_debug_mode_setting(Shell&, bool enabled);
 Result<> change_language_detection_setting(Shell&, LanguageDetectionMode);
 Result<> change_language_detection_window_setting(Shell&, std::uint32_t secs);
 Result<> change_post_process_enabled_setting(Shell&, bool enabled);
+Result<> change_vad_backend_setting(Shell&, VadBackend); // Blocks while the detector loads.
 Result<> change_app_language_setting(Shell&, std::string language);
 Result<> change_update_checks_setting(Shell&, bool enabled);
 Result<> change_whats_new_last_seen_version_setting(Shell&, std::string version);
