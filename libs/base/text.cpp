@@ -68,6 +68,21 @@ char32_t take_code_point(std::string_view& rest)
     return length != 0 && taken == length ? value : replacement;
 }
 
+char32_t take_last_code_point(std::string_view& rest)
+{
+    auto start = rest.size() - 1;
+    while (start > 0 && rest.size() - start < 4 && (static_cast<unsigned char>(rest[start]) & 0xC0) == 0x80)
+        --start;
+    auto last = rest.substr(start);
+    auto const c = take_code_point(last);
+    if (!last.empty()) { // no valid sequence: its bytes count one by one
+        rest.remove_suffix(1);
+        return replacement;
+    }
+    rest.remove_suffix(rest.size() - start);
+    return c;
+}
+
 void append_code_point(std::string& text, char32_t c)
 {
     auto const add = [&](char32_t byte) { text.push_back(static_cast<char>(byte)); };
@@ -86,6 +101,14 @@ void append_code_point(std::string& text, char32_t c)
         add(0x80 | (c >> 6 & 0x3F));
         add(0x80 | (c & 0x3F));
     }
+}
+
+std::u32string code_points(std::string_view text)
+{
+    std::u32string result;
+    while (!text.empty())
+        result += take_code_point(text);
+    return result;
 }
 
 bool is_valid_utf8(std::string_view text)
@@ -143,18 +166,32 @@ std::string_view trim_start(std::string_view text)
 std::string_view trim_end(std::string_view text)
 {
     while (!text.empty()) {
-        auto start = text.size() - 1;
-        while (start > 0 && text.size() - start < 4 && (static_cast<unsigned char>(text[start]) & 0xC0) == 0x80)
-            --start;
-        auto last = text.substr(start);
-        if (!is_white_space(take_code_point(last)) || !last.empty())
+        auto rest = text;
+        if (!is_white_space(take_last_code_point(rest)))
             break;
-        text = text.substr(0, start);
+        text = rest;
     }
     return text;
 }
 
 std::string_view trim(std::string_view text) { return trim_end(trim_start(text)); }
+
+std::vector<std::string_view> split_at_white_space(std::string_view text)
+{
+    std::vector<std::string_view> words;
+    for (text = trim_start(text); !text.empty(); text = trim_start(text)) {
+        auto rest = text;
+        while (!rest.empty()) {
+            auto behind = rest;
+            if (is_white_space(take_code_point(behind)))
+                break;
+            rest = behind;
+        }
+        words.push_back(text.substr(0, text.size() - rest.size()));
+        text = rest;
+    }
+    return words;
+}
 
 std::string to_ascii_lower(std::string_view text)
 {

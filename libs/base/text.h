@@ -6,6 +6,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace sorvek {
 
@@ -14,7 +15,9 @@ namespace sorvek {
 // Takes the first code point off `rest`, which must not be empty. Bytes that are no valid UTF-8 give U+FFFD, one for
 // each longest beginning of a sequence.
 char32_t take_code_point(std::string_view& rest);
+char32_t take_last_code_point(std::string_view& rest);
 void append_code_point(std::string&, char32_t);
+std::u32string code_points(std::string_view);
 bool is_valid_utf8(std::string_view);
 // The text itself where it is valid; U+FFFD in place of what isn't.
 std::string to_valid_utf8(std::string_view);
@@ -24,6 +27,7 @@ bool is_white_space(char32_t);
 std::string_view trim(std::string_view);
 std::string_view trim_start(std::string_view);
 std::string_view trim_end(std::string_view);
+std::vector<std::string_view> split_at_white_space(std::string_view); // the words, none of them empty
 
 // Letters, digits and numerals of all scripts, by Unicode's properties.
 bool is_alphabetic(char32_t);

@@ -1,0 +1,17 @@
+#pragma once
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace sorvek {
+
+// Takes out hesitations, each with the comma or full stop behind it, and hands the capital of one that began a sentence
+// on to the next word. The white space around them stays.
+// Without custom words the usual ones of the language go ("de"; empty if unknown); with them those alone, so an empty
+// list keeps everything.
+std::string remove_filler_words(
+    std::string text, std::string_view language, std::optional<std::vector<std::string>> const& custom_filler_words);
+
+}
