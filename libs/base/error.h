@@ -18,6 +18,7 @@ struct Error {
     enum class Kind {
         Other,
         NotFound,
+        AlreadyExists,
         Malformed,
         Unavailable, // not now: busy, gone, no rights, not installed
         TimedOut,

@@ -1,0 +1,22 @@
+#pragma once
+#include "libs/base/error.h"
+
+#include <filesystem>
+#include <optional>
+
+namespace sorvek {
+
+class Shell;
+enum class SoundTheme;
+
+// The sounds that tell the user when the program begins and ends to listen.
+enum class FeedbackSound { Start, Stop };
+
+// Where the theme's sound lies, whether or not the file exists. Empty when the user has no data folder.
+std::optional<std::filesystem::path> resolve_feedback_sound_path(SoundTheme, FeedbackSound);
+
+// Plays the file on the output and with the volume that the user chose. Returns once it was heard: for a worker, not
+// for the main thread. A failure goes to the log.
+void play_sound(Shell&, std::filesystem::path const&);
+
+}
