@@ -151,13 +151,4 @@ std::string hotkey_text(Hotkey const& hotkey)
     return text.empty() ? "(none)" : text;
 }
 
-bool modifiers_match(Modifiers hotkey, Modifiers held)
-{
-    using enum Modifiers;
-    return std::ranges::all_of(std::initializer_list { CTRL, OPT, SHIFT, CMD, FN }, [&](Modifiers kind) {
-        auto const wanted = hotkey & kind;
-        return wanted == no_modifiers ? (held & kind) == no_modifiers : (held & wanted) != no_modifiers;
-    });
-}
-
 }

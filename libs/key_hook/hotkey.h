@@ -8,15 +8,10 @@
 
 namespace sorvek {
 
-// A combination that the user presses to make the program do something: modifiers, a key, or both.
+// Hotkeys as text.
 //
 //     auto const hotkey = parse_hotkey("ctrl_left+space");
 //     hotkey_text(*hotkey) == "CtrlLeft+Space"
-struct Hotkey {
-    Modifiers modifiers {};
-    std::optional<Key> key;
-    bool operator==(Hotkey const&) const = default;
-};
 
 // Takes names joined by "+", in any order and case: "Ctrl+Shift+Space", "altgr+e", "mouse4". Spaces around a modifier
 // are an error. The error names the part that makes no sense, and is fit for the user.
@@ -26,8 +21,5 @@ Result<Hotkey> parse_hotkey(std::string_view text);
 std::string hotkey_text(Hotkey const&);
 std::string modifiers_text(Modifiers);
 std::string_view key_text(Key);
-
-// Whether a hotkey's modifiers are held, and no others. One that names a side tolerates the other side with it.
-bool modifiers_match(Modifiers hotkey, Modifiers held);
 
 }

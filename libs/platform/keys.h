@@ -1,6 +1,13 @@
 #pragma once
+#include "libs/base/error.h"
+
 #include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
 #include <utility>
+#include <vector>
 
 namespace sorvek {
 
@@ -51,5 +58,53 @@ constexpr Modifiers operator&(Modifiers a, Modifiers b)
     return Modifiers { std::to_underlying(a) & std::to_underlying(b) };
 }
 constexpr Modifiers operator~(Modifiers a) { return Modifiers { ~std::to_underlying(a) }; }
+
+// A combination that the user presses to make the program do something: modifiers, a key, or both.
+struct Hotkey {
+    Modifiers modifiers {};
+    std::optional<Key> key;
+    bool operator==(Hotkey const&) const = default;
+};
+// Whether a hotkey's modifiers are held, and no others. One that names a side tolerates the other side with it.
+bool modifiers_match(Modifiers hotkey, Modifiers held);
+// Whether the press of `key`, or of a modifier, completes a hotkey when these modifiers are held after it.
+bool should_block(std::span<Hotkey const>, Modifiers held, std::optional<Key> key);
+
+// What keyboards and mice report, one thing at a time.
+struct KeyInput {
+    enum class Kind {
+        Modifier,
+        MainKey,      // any other key or button
+        AltGrControl, // A Ctrl that nobody pressed: some systems report it with each AltGr.
+        Swallowed,    // The applications didn't get a press that completed a hotkey. They get keys again.
+        Locked,       // The screen is: what is typed now is a password, and not reported.
+        Unlocked,
+        Resumed, // The machine has slept.
+    };
+    Kind kind {};
+    bool is_down = false;
+    Modifiers modifier {}; // the one that was pressed or released
+    Key key {};
+    // The modifiers that are physically down. Empty while more inputs wait: they may tell of older times.
+    std::optional<Modifiers> held {};
+};
+
+// The keys and buttons of the whole desktop, whichever application has the focus. For one thread, except wake().
+class Keyboard {
+public:
+    virtual ~Keyboard() = default;
+    // Waits for the next input. Empty after wake(). Throws once the desktop is gone.
+    virtual std::optional<KeyInput> next() = 0;
+    // Ends a wait, or the next one. Any thread.
+    virtual void wake() = 0;
+    // From now on applications don't get a press that completes one of these. False if another program has taken one of
+    // them before: that program goes on getting it.
+    virtual bool swallow(std::vector<Hotkey>) = 0;
+    // Presses a key that means nothing. An Alt or Super key that is held meanwhile opens no menu when it is released.
+    virtual void send_menu_mask() = 0;
+};
+
+// The desktop's shell manages one; there is none without a desktop. Any thread; it takes some milliseconds.
+using OpenKeyboard = std::function<Result<std::unique_ptr<Keyboard>>()>;
 
 }

@@ -1,0 +1,39 @@
+#pragma once
+#include "libs/base/error.h"
+
+#include <cstdlib>
+#include <memory>
+
+#include <xcb/xcb.h>
+
+namespace sorvek {
+
+// What XCB allocates and leaves to its caller: replies, events and errors.
+struct XcbFree {
+    void operator()(void* memory) const { std::free(memory); }
+};
+template<typename T>
+using XcbPointer = std::unique_ptr<T, XcbFree>;
+
+// A connection to the X server, for one thread. With XCB an error comes back to the request that caused it. With Xlib
+// there is one handler for the whole process, and GTK takes it for itself again and again.
+class X11Connection {
+public:
+    // Fails with Unavailable where there is no X server.
+    static Result<X11Connection> open();
+
+    operator xcb_connection_t*() const { return m_connection.get(); }
+    xcb_window_t root() const { return m_root; }
+
+    // What has arrived, without waiting. Throws once the server is gone.
+    XcbPointer<xcb_generic_event_t> next_event();
+
+private:
+    struct Disconnect {
+        void operator()(xcb_connection_t* connection) const { xcb_disconnect(connection); }
+    };
+    std::unique_ptr<xcb_connection_t, Disconnect> m_connection;
+    xcb_window_t m_root {};
+};
+
+}

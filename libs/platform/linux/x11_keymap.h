@@ -1,0 +1,44 @@
+#pragma once
+#include "libs/base/error.h"
+#include "libs/platform/keys.h"
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+struct xkb_keymap;
+
+namespace sorvek {
+
+// What the keys of the current layout are to the user, by the X server's codes for them.
+//
+//     if (auto const keymap = read_x11_keymap())
+//         press(keymap->code_of(Key::V));
+struct X11Keymap {
+    struct Meaning {
+        Modifiers modifier {}; // one, or none
+        std::optional<Key> key;
+        bool operator==(Meaning const&) const = default;
+    };
+    std::array<Meaning, 256> keys; // by code
+    // What X's state says while a modifier key is down, by the bit of the Modifiers. Both sides may have the same.
+    std::array<std::uint16_t, 9> state_bits {};
+    std::uint16_t num_lock = 0; // its bit in X's state
+    // Codes without any symbol: text that the layout lacks can be typed with them.
+    std::vector<std::uint8_t> free_codes;
+    // One more such code, which means nothing to any application. 0: none is left.
+    std::uint8_t menu_mask = 0;
+
+    std::uint16_t state_of(Modifiers held) const;
+    std::optional<std::uint8_t> code_of(Key) const;
+    std::optional<std::uint8_t> code_of(Modifiers one) const;
+
+    bool operator==(X11Keymap const&) const = default;
+};
+
+// Takes some milliseconds.
+Result<X11Keymap> read_x11_keymap();
+X11Keymap to_x11_keymap(xkb_keymap*);
+
+}

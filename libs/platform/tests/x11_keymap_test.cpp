@@ -1,0 +1,93 @@
+#include "libs/platform/linux/x11_keyboard.h"
+
+#include <gtest/gtest.h>
+#include <xkbcommon/xkbcommon.h>
+
+namespace sorvek {
+namespace {
+
+    using enum Modifiers;
+
+    // The layout that `setxkbmap -layout LAYOUT -option OPTIONS` sets.
+    X11Keymap keymap(char const* layout, char const* options = "")
+    {
+        auto* const context = xkb_context_new(XKB_CONTEXT_NO_FLAGS);
+        xkb_rule_names const names {
+            .rules = "evdev", .model = "pc105", .layout = layout, .variant = "", .options = options
+        };
+        auto* const keymap = xkb_keymap_new_from_names(context, &names, XKB_KEYMAP_COMPILE_NO_FLAGS);
+        auto const result = to_x11_keymap(keymap);
+        xkb_keymap_unref(keymap);
+        xkb_context_unref(context);
+        return result;
+    }
+
+    TEST(X11Keymap, KnowsWhatTheUserSees)
+    {
+        struct Case {
+            char const *layout, *options;
+            std::uint8_t code;
+            X11Keymap::Meaning meaning;
+        };
+        Case const cases[] = {
+            { "us", "", 38, { {}, Key::A } },
+            { "us", "", 108, { OPT_RIGHT, {} } },
+            { "us", "", 66, { {}, Key::CapsLock } },
+            { "us", "", 8, {} },
+            { "us", "ctrl:nocaps", 66, { CTRL_LEFT, {} } },
+            { "us", "caps:swapescape", 66, { {}, Key::Escape } },
+            { "us", "caps:swapescape", 9, { {}, Key::CapsLock } },
+            { "fr", "", 24, { {}, Key::A } },
+            { "fr", "", 10, { {}, Key::Num1 } },
+            { "fr", "", 47, { {}, Key::M } },
+            { "de", "", 29, { {}, Key::Z } },
+            { "de", "", 108, { OPT_RIGHT, {} } },
+            { "de", "", 20, { {}, Key::Minus } }, // ß
+            { "ru", "", 38, { {}, Key::A } },
+            { "ru,fr", "", 38, { {}, Key::Q } },
+            { "us(dvorak)", "", 53, { {}, Key::Q } },
+            { "us(dvorak)", "", 24, { {}, Key::Quote } },
+        };
+        for (auto const& c : cases)
+            EXPECT_EQ(keymap(c.layout, c.options).keys[c.code], c.meaning) << c.layout << c.options << int { c.code };
+        EXPECT_EQ(keymap("fr").code_of(Key::V), 55);
+        EXPECT_EQ(keymap("us").code_of(CMD_LEFT), 133);
+        EXPECT_GT(keymap("us").free_codes.size(), 10u);
+    }
+
+    TEST(X11Keymap, PlansGrabs)
+    {
+        constexpr auto shift = 1, caps_lock = 2, control = 4, alt = 8, num_lock = 16, alt_gr = 128;
+        auto const us = keymap("us");
+        struct Case {
+            X11Keymap keymap;
+            std::vector<Hotkey> hotkeys;
+            std::size_t count;
+            X11Grab one;
+            X11GrabMode mode;
+        };
+        using enum X11GrabMode;
+        Case const cases[] = {
+            { us, { { CTRL | CMD, {} } }, 16, { false, 133, control | caps_lock | num_lock }, Certain },
+            { us, { { {}, Key::F9 } }, 4, { false, 75, 0 }, Certain },
+            { us, { { CTRL_LEFT | SHIFT, Key::A } }, 4, { false, 38, control | shift }, Look },
+            { us, { { CTRL_LEFT | SHIFT, Key::A }, { CTRL | SHIFT, Key::A } }, 4, { false, 38, control | shift },
+                Certain },
+            { us, { { CTRL_LEFT, {} } }, 8, { false, 37, 0 }, Certain },
+            { us, { { CTRL_LEFT | CMD, {} } }, 16, { false, 133, control }, Look },
+            { us, { { OPT, Key::MouseX1 } }, 4, { true, 8, alt }, Certain },
+            { keymap("de"), { { OPT, Key::E } }, 12, { false, 26, alt_gr }, Certain },
+            { us, { { FN, Key::E } }, 0, {}, Certain },
+        };
+        for (auto const& c : cases) {
+            auto const plan = plan_grabs(c.keymap, c.hotkeys);
+            EXPECT_EQ(plan.size(), c.count);
+            if (c.count > 0) {
+                ASSERT_TRUE(plan.contains(c.one)) << int { c.one.code };
+                EXPECT_EQ(plan.at(c.one), c.mode) << int { c.one.code };
+            }
+        }
+    }
+
+}
+}
