@@ -1,5 +1,7 @@
 #include "src/dictation_events.h"
 
+#include <algorithm>
+
 namespace sorvek {
 
 template<>
@@ -52,6 +54,15 @@ Type const& type_of<TranscriptionCompleteEvent>()
     static constexpr Type type = record<Event>("TranscriptionCompleteEvent",
         "Emitted when a dictation finishes (not on cancel); onboarding uses it to measure speed.", fields);
     return type;
+}
+
+void emit_transcription_complete(
+    Shell& shell, TranscriptionOutcome outcome, std::uint64_t sample_count, Clock::time_point stopped_at)
+{
+    constexpr double samples_per_second = 16000;
+    std::chrono::duration<double> const waited = std::max(Clock::now() - stopped_at, Clock::duration::zero());
+    emit_typed_event(shell,
+        TranscriptionCompleteEvent { outcome, static_cast<double>(sample_count) / samples_per_second, waited.count() });
 }
 
 }

@@ -1,7 +1,13 @@
 #pragma once
+#include "libs/base/clock.h"
 #include "src/events.h"
 
+#include <atomic>
+
 namespace sorvek {
+
+// Raised by every dictation that begins. What still works for an earlier one leaves overlay and tray alone.
+inline std::atomic<std::uint64_t> OVERLAY_SESSION { 0 };
 
 // Where a recording stands, for windows that follow along.
 enum class RecordingPhase {
@@ -38,5 +44,8 @@ template<>
 Type const& type_of<TranscriptionCompleteEvent>();
 template<>
 constexpr std::string_view event_name<TranscriptionCompleteEvent> = "transcription-complete-event";
+// For a dictation of so many samples, whose recording was stopped then.
+void emit_transcription_complete(
+    Shell&, TranscriptionOutcome, std::uint64_t sample_count, Clock::time_point stopped_at);
 
 }

@@ -1,6 +1,7 @@
 #include "src/commands/command_table.h"
 
 #include "src/actions.h"
+#include "src/clipboard.h"
 #include "src/commands/application.h"
 #include "src/commands/audio.h"
 #include "src/commands/post_processing.h"
@@ -143,7 +144,7 @@ std::span<Command const> command_table()
         command("initialize_input_simulator",
             "Try to initialize the keyboard and mouse input simulator.\n"
             "On macOS, this returns an error when accessibility permissions are not granted.",
-            {}, not_available<Result<>()>),
+            {}, initialize_input_simulator),
         command("initialize_shortcuts",
             "Initialize keyboard shortcuts.\n"
             "On macOS, this should be called after accessibility permissions are granted.\n"

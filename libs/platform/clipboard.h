@@ -1,0 +1,51 @@
+#pragma once
+#include "libs/base/clock.h"
+#include "libs/base/error.h"
+
+#include <memory>
+#include <string>
+
+namespace sorvek {
+
+// Where programs paste from.
+enum class PasteSource {
+    Clipboard,
+    // Also the text that the user has marked, which terminals paste with Shift+Insert.
+    ClipboardAndSelection,
+};
+
+// The time for which a text lies on the clipboard in place of what the user has there.
+class ClipboardLoan {
+public:
+    // Puts the old content back, unless somebody has copied something since. Never blocks for long.
+    virtual ~ClipboardLoan() = default;
+
+    // Call it right before the keys that make a program paste: programs that collect what users copy have read the text
+    // by then, and don't count.
+    virtual void expect_paste() = 0;
+    // Waits until the text was pasted and then left alone for `quiet`. False if nobody had begun to read it by `until`.
+    virtual bool wait_for_paste(Clock::duration quiet, Clock::time_point until) = 0;
+    // Leaves the text where it is, for good.
+    virtual void keep() = 0;
+};
+
+// The user's clipboard. A desktop's shell manages it. Any thread but the main one, since a call may wait for the
+// program that owns the content, and that can be this one's window.
+//
+//     auto const loan = clipboard->lend(text, PasteSource::Clipboard);
+//     (*loan)->expect_paste();
+//     press_ctrl_v();
+//     bool const pasted = (*loan)->wait_for_paste(60ms, Clock::in(2s));
+class Clipboard {
+public:
+    virtual ~Clipboard() = default;
+
+    // Begins to read what is there, so that a loan that follows needn't wait for it. Never blocks; any thread.
+    virtual void prepare_loan(PasteSource) = 0;
+    // Whatever lies there is kept: texts, pictures, copied files. A format whose owner hangs is given up after 0.5 s.
+    virtual Result<std::unique_ptr<ClipboardLoan>> lend(std::string text, PasteSource) = 0;
+    // For good, as if the user had copied it.
+    virtual Result<> write_text(std::string text) = 0;
+};
+
+}

@@ -1,0 +1,50 @@
+#pragma once
+#include "libs/base/error.h"
+#include "libs/platform/keys.h"
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string_view>
+#include <variant>
+
+namespace sorvek {
+
+// Where the system ranks programs, none can press keys for one that ranks higher.
+struct IntegrityLevels {
+    std::optional<std::uint32_t> own;
+    std::optional<std::uint32_t> focused; // of the window that gets the keys
+    bool focused_is_denied = false;       // That one's can't even be read.
+};
+
+// Presses keys and types for the user, in whichever application has the focus.
+//
+//     std::lock_guard const lock { simulator->mutex };
+//     simulator->press(Modifiers::CTRL_LEFT);
+//     simulator->press(Key::V); …
+//
+// Any thread that holds the mutex, which keeps others' keys out of a combination.
+class InputSimulator {
+public:
+    using Input = std::variant<Modifiers, Key>; // of the modifiers one alone
+
+    std::mutex mutex;
+
+    virtual ~InputSimulator() = default;
+    virtual Result<> press(Input) = 0;
+    virtual Result<> release(Input) = 0;
+    // Any text, whatever the keyboard's layout lacks. Blocks until the application has read most of it, and fails if
+    // that hangs: the text's beginning has arrived then.
+    virtual Result<> type_text(std::string_view) = 0;
+
+    // Those that are down now, whoever pressed them.
+    virtual Modifiers held_modifiers() = 0;
+    virtual IntegrityLevels integrity_levels() = 0;
+};
+
+// Makes the one simulator of a desktop. The desktop's shell manages this; there is none without a desktop.
+using CreateInputSimulator = std::function<Result<std::shared_ptr<InputSimulator>>()>;
+
+}
