@@ -7,8 +7,9 @@
 #include "src/commands/post_processing.h"
 #include "src/commands/settings.h"
 #include "src/managers/history_records.h"
-#include "src/managers/model/model_info.h"
-#include "src/managers/transcription/transcription_records.h"
+#include "src/managers/model/model_manager.h"
+#include "src/managers/transcription/accelerators.h"
+#include "src/managers/transcription/transcription_manager.h"
 #include "src/overlay.h"
 #include "src/reader/reader_records.h"
 #include "src/shortcut/shortcut.h"
@@ -17,6 +18,16 @@ namespace sorvek {
 
 template<>
 constexpr std::string_view state_key<NoticeStore> = "store";
+template<>
+constexpr std::string_view state_key<ModelManager> = "modelManager";
+template<>
+constexpr std::string_view state_key<TranscriptionManager> = "transcriptionManager";
+
+static LanguageStatus get_language_status(Shell& shell, State<ModelManager> models, std::string model_id)
+{
+    return compute_language_status(load_settings(shell), models->get_model_info(model_id).value_or(ModelInfo {}),
+        models->language_detector_path().has_value());
+}
 
 std::span<Command const> command_table()
 {
@@ -115,7 +126,10 @@ std::span<Command const> command_table()
             "devices: it loads graphics libraries and probes hardware. So this runs on a\n"
             "thread of its own and the pages stay responsive, and the program asks once\n"
             "at its start, which later calls profit from.",
-            {}, not_available<AvailableAccelerators()>),
+            {},
+            [](State<TranscriptionManager> transcription) {
+                return compute_available_accelerators(transcription->engine());
+            }),
         command("start_tarvo_keys_recording", "Start key recording mode", { "binding_id" },
             not_available<Result<>(std::string)>),
         command("stop_tarvo_keys_recording", "Stop key recording mode", {}, not_available<Result<>()>),
@@ -196,8 +210,8 @@ std::span<Command const> command_table()
         task("change_airpods_mode_setting", "", { "enabled" }, not_available<Result<>(bool)>),
         command("set_model_unload_timeout", "", { "timeout" }, not_available<void(ModelUnloadTimeout)>),
         command("get_model_load_status", "", {}, not_available<Result<ModelLoadStatus>()>),
-        command("get_language_status", "The language transcription on `model_id` will use, for the picker.",
-            { "model_id" }, not_available<LanguageStatus(std::string)>),
+        task("get_language_status", "The language transcription on `model_id` will use, for the picker.",
+            { "model_id" }, get_language_status),
         command("unload_model_manually", "", {}, not_available<Result<>()>),
         task("get_history_entries", "", { "cursor", "limit", secret("query"), "saved_only" },
             not_available<Result<PaginatedHistory>(

@@ -4,6 +4,8 @@
 
 namespace sorvek {
 
+struct AppSettings;
+
 // One recording's way through the engine: what the engine is asked, and what came back.
 struct RunRecord {
     // What the engine is told: a language only if the model lists it, the task Translate for a text in English, and
@@ -24,5 +26,8 @@ struct TranscriptLanguage {
     LanguageSource source = LanguageSource::Model;
     bool operator==(TranscriptLanguage const&) const = default;
 };
+
+// Asks for a run in this language, as far as the loaded model goes along. No language: the model decides.
+RunRecord prepare_run_record(LoadedInfo const&, AppSettings const&, TranscriptLanguage);
 
 }
