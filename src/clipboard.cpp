@@ -6,7 +6,6 @@
 #include "libs/base/thread.h"
 #include "libs/platform/clipboard.h"
 #include "libs/platform/input.h"
-#include "src/dictation_events.h"
 #include "src/notices.h"
 #include "src/overlay.h"
 #include "src/settings/settings.h"
@@ -30,6 +29,7 @@ namespace {
     constexpr auto cancel_interval = 25ms; // How soon a cancel is noticed.
     constexpr auto key_interval = 10ms;
     constexpr auto held_keys_limit = 1500ms;
+    constexpr auto next_dictation_limit = 60s;
     constexpr auto chord_hold_time = 100ms;
     constexpr auto submit_delay = 50ms;
     constexpr auto paste_limit = 2s;
@@ -38,12 +38,10 @@ namespace {
     // One delivery at a time: texts arrive whole and in their order.
     std::mutex g_paste_lock;
 
-    using IsCancelled = std::function<bool()>;
-
     std::unexpected<Error> cancelled() { return fail(Error::Kind::Cancelled, "cancelled"); }
 
     // False if the dictation was cancelled meanwhile.
-    bool sleep_unless_cancelled(Clock::duration duration, IsCancelled const& is_cancelled)
+    bool sleep_unless_cancelled(Clock::duration duration, std::function<bool()> const& is_cancelled)
     {
         auto const until = Clock::in(duration);
         for (;;) {
@@ -163,10 +161,10 @@ namespace {
     // One delivery: the text as it is to arrive, and all that decides about it.
     class Delivery {
     public:
-        Delivery(Shell& shell, std::string text, IsCancelled const& is_cancelled)
-            : m_settings(load_settings(shell))
-            , m_text(std::move(text))
-            , m_is_cancelled(is_cancelled)
+        Delivery(Shell& shell, PasteRequest const& request)
+            : m_request(request)
+            , m_settings(load_settings(shell))
+            , m_text(request.text)
             , m_simulator(shell.find<InputSimulator>())
             , m_clipboard(shell.find<Clipboard>())
         {
@@ -193,8 +191,11 @@ namespace {
         {
             log_info(log_target, "Using paste method: {}, delay before: {}ms, delay after: {}ms",
                 method_name(m_settings.paste_method), m_settings.paste_delay_ms, m_settings.paste_delay_after_ms);
-            if (auto delivered = deliver(); !delivered)
+            if (auto delivered = deliver(); !delivered) {
+                if (m_settings.history_paused && delivered.error().kind != Error::Kind::Cancelled)
+                    write_text_to_clipboard(); // It is nowhere else.
                 return delivered;
+            }
             if (m_settings.auto_submit && m_settings.paste_method != PasteMethod::None) {
                 if (auto const submitted = submit(); !submitted) {
                     log_warn(log_target, "Paste succeeded, but auto-submit failed: {}", submitted.error().full_text());
@@ -232,32 +233,31 @@ namespace {
         {
             if (!m_clipboard)
                 return no_clipboard();
+            if (auto const free = wait_for_free_keys(); !free)
+                return free;
             auto const loan = m_clipboard->lend(m_text, paste_source(m_settings.paste_method));
             if (!loan)
                 return std::unexpected(loan.error().with_context("Failed to write to clipboard"));
-            if (!sleep_unless_cancelled(std::chrono::milliseconds { m_settings.paste_delay_ms }, m_is_cancelled))
+            if (!sleep_unless_cancelled(
+                    std::chrono::milliseconds { m_settings.paste_delay_ms }, m_request.is_cancelled))
                 return cancelled();
-            if (auto const ready = wait_for_free_keys(m_is_cancelled); !ready)
-                return ready;
+            if (auto const free = wait_for_free_keys(); !free)
+                return free;
 
             (*loan)->expect_paste();
             auto const until = Clock::in(paste_limit);
             auto const pressed = press_paste_chord(*m_simulator, m_settings.paste_method);
             std::chrono::milliseconds const quiet { m_settings.paste_delay_after_ms };
             auto const pasted = (*loan)->wait_for_paste(quiet, pressed ? until : Clock::in(quiet));
-            if (pressed && pasted)
-                return {};
-            if (m_settings.history_paused)
-                (*loan)->keep(); // The text is nowhere else.
-            if (!pressed)
-                return pressed;
-            return fail(Error::Kind::TimedOut, "no application has taken the text");
+            if (pressed && !pasted)
+                return fail(Error::Kind::TimedOut, "no application has taken the text");
+            return pressed;
         }
 
         Result<> type_text()
         {
-            if (auto const ready = wait_for_free_keys(m_is_cancelled); !ready)
-                return ready;
+            if (auto const free = wait_for_free_keys(); !free)
+                return free;
             std::lock_guard const lock { m_simulator->mutex };
             if (auto const typed = m_simulator->type_text(m_text); !typed)
                 return std::unexpected(typed.error().with_context("Failed to send text directly"));
@@ -289,8 +289,8 @@ namespace {
         Result<> submit()
         {
             std::this_thread::sleep_for(submit_delay);
-            if (auto const ready = wait_for_free_keys([] { return false; }); !ready)
-                return ready;
+            if (auto const free = wait_for_free_keys(); !free)
+                return free;
             return press_submit_chord(*m_simulator, m_settings.auto_submit_key);
         }
 
@@ -308,85 +308,89 @@ namespace {
             return fail(Error::Kind::Unavailable, "Failed to write to clipboard: there is no desktop");
         }
 
-        // The user may still hold the shortcut that ended the recording: our keys would make others of it. Whoever
-        // holds them for longer means it.
-        Result<> wait_for_free_keys(IsCancelled const& is_cancelled)
+        // The user may still hold the shortcut that ended the recording: with it, our keys would be other shortcuts.
+        Result<> wait_for_free_keys()
         {
             if (!m_simulator)
                 return fail(Error::Kind::Unavailable, "The keyboard simulator is not initialized");
-            for (auto const until = Clock::in(held_keys_limit);;) {
-                if (is_cancelled())
+            for (auto const started_at = Clock::now();;) {
+                if (m_request.is_cancelled())
                     return cancelled();
                 std::unique_lock lock { m_simulator->mutex };
-                if (m_simulator->held_modifiers() == no_modifiers || Clock::now() >= until)
+                if (m_simulator->held_modifiers() == no_modifiers)
                     return {};
                 lock.unlock();
+                // Whoever speaks the next dictation meanwhile holds them until its end.
+                auto const is_current = OVERLAY_SESSION == m_request.overlay_session;
+                if (Clock::now() - started_at
+                    > (is_current ? Clock::duration { held_keys_limit } : next_dictation_limit))
+                    return fail(Error::Kind::TimedOut, "the shortcut's keys are still held");
                 std::this_thread::sleep_for(key_interval);
             }
         }
 
+        PasteRequest const& m_request;
         AppSettings const m_settings;
         std::string m_text;
-        IsCancelled const& m_is_cancelled;
         std::shared_ptr<InputSimulator> const m_simulator;
         std::shared_ptr<Clipboard> const m_clipboard;
     };
 
-    void paste_thread_main(Shell& shell, PasteRequest request, std::uint64_t session)
-    {
-        auto const started_at = Clock::now();
-        auto const is_current = [&] { return OVERLAY_SESSION == session; };
+}
 
-        std::unique_lock lock { g_paste_lock };
-        auto is_elevated = false;
-        Result<> result = cancelled();
-        if (!request.is_cancelled()) {
-            Delivery delivery { shell, std::move(request.text), request.is_cancelled };
-            is_elevated = delivery.target_is_elevated();
-            result = delivery.run();
-        }
-        lock.unlock();
+void paste_thread_main(Shell& shell, PasteRequest request)
+{
+    auto const started_at = Clock::now();
+    auto const is_current = [&] { return OVERLAY_SESSION == request.overlay_session; };
 
-        if (!result && result.error().kind == Error::Kind::Cancelled) {
-            log_debug(actions_log_target, "Transcription operation cancelled before paste");
-            if (is_current()) {
-                hide_recording_overlay(shell);
-                set_tray_state(shell, TrayActivity::Idle);
-            }
-            return;
-        }
+    std::unique_lock lock { g_paste_lock };
+    auto is_elevated = false;
+    Result<> result = cancelled();
+    if (!request.is_cancelled()) {
+        Delivery delivery { shell, request };
+        is_elevated = delivery.target_is_elevated();
+        result = delivery.run();
+    }
+    lock.unlock();
 
-        std::optional<NoticeCode> problem;
-        if (is_elevated) {
-            if (!result)
-                log_warn(log_target, "Paste into an elevated window failed: {}", result.error().full_text());
-            problem = NoticeCode::PasteBlockedElevated;
-        } else if (!result) {
-            log_error(actions_log_target, "Failed to paste transcription: {}", result.error().full_text());
-            problem = NoticeCode::PasteFailed;
-        } else {
-            log_debug(actions_log_target, "Text pasted successfully in {}", duration_text(Clock::now() - started_at));
-            if (is_current())
-                clear_notice(shell, NoticeSource::Dictation);
-            if (request.post_process_failed)
-                problem = NoticeCode::PostProcessFailed;
-            else if (is_current())
-                hide_recording_overlay(shell);
-        }
-        auto const is_delivered = result && !is_elevated;
-        if (problem) {
-            Notice const notice { *problem, is_delivered ? NoticeLevel::Warning : NoticeLevel::Error,
-                NoticeSource::Dictation, {} };
-            if (is_current())
-                show_overlay_notice(shell, notice);
-            raise_notice(shell, notice);
-        }
-        if (is_current())
+    if (!result && result.error().kind == Error::Kind::Cancelled) {
+        log_debug(actions_log_target, "Transcription operation cancelled before paste");
+        if (is_current()) {
+            hide_recording_overlay(shell);
             set_tray_state(shell, TrayActivity::Idle);
-        emit_transcription_complete(shell, is_delivered ? TranscriptionOutcome::Typed : TranscriptionOutcome::Failed,
-            request.sample_count, request.stopped_at);
+        }
+        return;
     }
 
+    std::optional<NoticeCode> problem;
+    if (is_elevated) {
+        if (!result)
+            log_warn(log_target, "Paste into an elevated window failed: {}", result.error().full_text());
+        problem = NoticeCode::PasteBlockedElevated;
+    } else if (!result) {
+        log_error(actions_log_target, "Failed to paste transcription: {}", result.error().full_text());
+        problem = NoticeCode::PasteFailed;
+    } else {
+        log_debug(actions_log_target, "Text pasted successfully in {}", duration_text(Clock::now() - started_at));
+        if (is_current())
+            clear_notice(shell, NoticeSource::Dictation);
+        if (request.post_process_failed)
+            problem = NoticeCode::PostProcessFailed;
+        else if (is_current())
+            hide_recording_overlay(shell);
+    }
+    auto const is_delivered = result && !is_elevated;
+    if (problem) {
+        Notice const notice { *problem, is_delivered ? NoticeLevel::Warning : NoticeLevel::Error,
+            NoticeSource::Dictation, {} };
+        if (is_current())
+            show_overlay_notice(shell, notice);
+        raise_notice(shell, notice);
+    }
+    if (is_current())
+        set_tray_state(shell, TrayActivity::Idle);
+    emit_transcription_complete(shell, is_delivered ? TranscriptionOutcome::Typed : TranscriptionOutcome::Failed,
+        request.sample_count, request.stopped_at);
 }
 
 void prepare_paste(Shell& shell)
@@ -398,9 +402,9 @@ void prepare_paste(Shell& shell)
 
 Result<> start_paste_thread(Shell& shell, PasteRequest request)
 {
-    auto thread = start_thread("paste",
-        [&shell, request = std::move(request), session = OVERLAY_SESSION.load()](
-            std::stop_token const&) mutable { paste_thread_main(shell, std::move(request), session); });
+    auto thread = start_thread("paste", [&shell, request = std::move(request)](std::stop_token const&) mutable {
+        paste_thread_main(shell, std::move(request));
+    });
     if (!thread)
         return std::unexpected(thread.error());
     thread->detach();

@@ -1,7 +1,7 @@
 #pragma once
 #include "libs/base/clock.h"
 #include "libs/base/error.h"
-#include "libs/shell/shell.h"
+#include "src/dictation_events.h"
 
 namespace sorvek {
 
@@ -17,9 +17,11 @@ struct PasteRequest {
     std::function<bool()> is_cancelled;
     // For the event that ends the dictation.
     std::uint64_t sample_count = 0;
-    Clock::time_point stopped_at;
+    Clock::time_point stopped_at {};
     // The text is the plain transcript, though it should have been rewritten: the user gets a warning.
     bool post_process_failed = false;
+    // Once a newer dictation has begun, overlay and tray belong to that one.
+    std::uint64_t overlay_session = OVERLAY_SESSION;
 };
 
 // Reads the clipboard while the text is still being made, so that the delivery needn't wait. Never blocks.
@@ -29,6 +31,7 @@ void prepare_paste(Shell&);
 // emits the TranscriptionCompleteEvent, unless the dictation was cancelled. Never blocks. Fails if there is no thread
 // to be had.
 Result<> start_paste_thread(Shell&, PasteRequest);
+void paste_thread_main(Shell&, PasteRequest); // What that thread does.
 
 // From here on keys can be pressed and texts typed. Fails without a desktop that allows it.
 Result<> initialize_input_simulator(Shell&);

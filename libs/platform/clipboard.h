@@ -25,8 +25,6 @@ public:
     virtual void expect_paste() = 0;
     // Waits until the text was pasted and then left alone for `quiet`. False if nobody had begun to read it by `until`.
     virtual bool wait_for_paste(Clock::duration quiet, Clock::time_point until) = 0;
-    // Leaves the text where it is, for good.
-    virtual void keep() = 0;
 };
 
 // The user's clipboard. A desktop's shell manages it. Any thread but the main one, since a call may wait for the

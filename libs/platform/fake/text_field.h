@@ -1,0 +1,88 @@
+#pragma once
+#include "libs/platform/clipboard.h"
+#include "libs/platform/input.h"
+
+#include <vector>
+
+#include <fmt/format.h>
+
+namespace sorvek {
+
+// The application that the user works in, for tests of what brings texts there. All that happens to it and to the
+// clipboard stands in `steps`:
+//
+//     auto const field = std::make_shared<FakeTextField>();
+//     shell.manage<InputSimulator>(std::make_shared<FakeInputSimulator>(field));
+//     shell.manage<Clipboard>(std::make_shared<FakeClipboard>(field));
+//     …
+//     field->steps == { "lend hello", "press ctrl", "press v", "release v", "release ctrl", "put back" }
+struct FakeTextField {
+    std::vector<std::string> steps;
+    std::string failing_step; // fails whenever it comes
+    bool takes_pastes = true;
+    int held_keys_looks = 0; // So many times the user's shortcut is still seen held.
+    IntegrityLevels integrity_levels {};
+
+    Result<> step(std::string name)
+    {
+        steps.push_back(std::move(name));
+        return steps.back() == failing_step ? fail("out of order") : Result<> {};
+    }
+};
+
+class FakeInputSimulator : public InputSimulator {
+public:
+    explicit FakeInputSimulator(std::shared_ptr<FakeTextField> field)
+        : m_field(std::move(field))
+    {
+    }
+    Result<> press(Input input) override { return m_field->step("press " + name(input)); }
+    Result<> release(Input input) override { return m_field->step("release " + name(input)); }
+    Result<> type_text(std::string_view text) override { return m_field->step(fmt::format("type {}", text)); }
+    Modifiers held_modifiers() override { return m_field->held_keys_looks-- > 0 ? Modifiers::CMD_LEFT : no_modifiers; }
+    IntegrityLevels integrity_levels() override { return m_field->integrity_levels; }
+
+private:
+    static std::string name(Input input)
+    {
+        for (auto const& [known, name] : std::initializer_list<std::pair<Input, char const*>> {
+                 { Modifiers::CTRL_LEFT, "ctrl" }, { Modifiers::SHIFT_LEFT, "shift" }, { Modifiers::CMD_LEFT, "super" },
+                 { Key::C, "c" }, { Key::V, "v" }, { Key::Insert, "insert" }, { Key::Return, "return" } })
+            if (known == input)
+                return name;
+        return "another key";
+    }
+    std::shared_ptr<FakeTextField> m_field;
+};
+
+class FakeClipboard : public Clipboard {
+public:
+    explicit FakeClipboard(std::shared_ptr<FakeTextField> field)
+        : m_field(std::move(field))
+    {
+    }
+    void prepare_loan(PasteSource) override { m_field->step("prepare"); }
+    Result<std::unique_ptr<ClipboardLoan>> lend(std::string text, PasteSource source) override
+    {
+        auto const* const what = source == PasteSource::Clipboard ? "lend" : "lend with selection";
+        if (auto const lent = m_field->step(fmt::format("{} {}", what, text)); !lent)
+            return std::unexpected(lent.error());
+        return std::make_unique<Loan>(m_field);
+    }
+    Result<> write_text(std::string text) override { return m_field->step("write " + text); }
+
+private:
+    struct Loan : ClipboardLoan {
+        explicit Loan(std::shared_ptr<FakeTextField> f)
+            : field(std::move(f))
+        {
+        }
+        ~Loan() override { field->step("put back"); }
+        void expect_paste() override { field->step("expect paste"); }
+        bool wait_for_paste(Clock::duration, Clock::time_point) override { return field->takes_pastes; }
+        std::shared_ptr<FakeTextField> field;
+    };
+    std::shared_ptr<FakeTextField> m_field;
+};
+
+}
