@@ -1,0 +1,89 @@
+#include "engine/speech/vosk.h"
+#include "libs/engine_binding/engine.h"
+#include "libs/platform/folders.h"
+#include "src/audio_toolkit/audio/wav_reader.h"
+#include "tools/bench/compare.h"
+
+#include <cstdlib>
+
+#include <fmt/format.h>
+#include <unistd.h>
+
+namespace sorvek {
+
+namespace {
+
+    std::filesystem::path shipped_model(char const* name) { return resource_folder() / "resources/models" / name; }
+
+    // Sentences with a second of silence after each, as long as asked for, at 16 kHz.
+    std::vector<float> speech(std::size_t seconds)
+    {
+        static auto const sentence = [] {
+            auto const path = std::filesystem::temp_directory_path() / fmt::format("bench-speech-{}.wav", getpid());
+            auto const command = fmt::format(
+                "flite -voice rms 'please send the report to the whole team before friday morning' {}", path.string());
+            std::vector<float> samples;
+            if (std::system(command.c_str()) == 0)
+                samples = WavReader::open(path)->read_16_bit().value();
+            std::filesystem::remove(path);
+            samples.resize(samples.size() + 16000);
+            return samples;
+        }();
+        std::vector<float> samples;
+        while (samples.size() < seconds * 16000)
+            samples.insert(samples.end(), sentence.begin(), sentence.end());
+        samples.resize(seconds * 16000);
+        return samples;
+    }
+
+}
+
+// Loading the model that ships, beside its recogniser loading the same from plain files. Aim: ratio under 1.3.
+static void engine_load(benchmark::State& state)
+{
+    (void)ensure_cpu_backends();
+    auto const vosk = ostrel::Vosk::get();
+    auto const folder = executable_folder() / "engine/english-small";
+    if (!vosk || !load_engine_model(shipped_model("english-small.gguf"), EngineBackend::Cpu))
+        return state.SkipWithError("the model can't be loaded");
+    compare(
+        state, [&] { (void)load_engine_model(shipped_model("english-small.gguf"), EngineBackend::Cpu); },
+        [&] { (*vosk)->model_free((*vosk)->model_new(folder.c_str())); });
+}
+BENCHMARK(engine_load)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+// A sentence, half a minute and two minutes. Aim for the share of the audio's length: 0.25, 0.07 and 0.04 on 8 cores.
+static void engine_run(benchmark::State& state)
+{
+    (void)ensure_cpu_backends();
+    auto const model = load_engine_model(shipped_model("english-small.gguf"), EngineBackend::Cpu);
+    auto session = model ? open_session(*model) : std::unexpected(model.error());
+    if (!session)
+        return state.SkipWithError("the model can't be loaded");
+    auto const samples = speech(static_cast<std::size_t>(state.range(0)));
+    for (auto _ : state)
+        if (session->run(samples, {})->text.empty())
+            return state.SkipWithError("nothing was heard");
+    state.counters["share"] = benchmark::Counter(static_cast<double>(state.range(0)),
+        benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
+}
+BENCHMARK(engine_run)->Arg(4)->Arg(30)->Arg(120)->UseRealTime()->Unit(benchmark::kMillisecond);
+
+// One frame of 32 ms through the voice detector, as the audio thread does it. Aim: 0.08 ms.
+static void engine_voice_frame(benchmark::State& state)
+{
+    (void)ensure_cpu_backends();
+    auto const model = load_engine_model(shipped_model("silero-vad-v6.2-F32.gguf"), EngineBackend::Cpu);
+    auto session = model ? open_vad_session(*model) : std::unexpected(model.error());
+    if (!session)
+        return state.SkipWithError("the model can't be loaded");
+    auto const samples = speech(4);
+    std::size_t place = 0;
+    for (auto _ : state) {
+        benchmark::DoNotOptimize(session->feed(std::span(samples).subspan(place, session->frame_length())));
+        place = (place + session->frame_length()) % (samples.size() - session->frame_length());
+    }
+}
+BENCHMARK(engine_voice_frame)->Unit(benchmark::kMillisecond);
+
+}
