@@ -6,6 +6,7 @@
 #include <atomic>
 #include <chrono>
 #include <future>
+#include <malloc.h>
 #include <thread>
 
 namespace ostrel {
@@ -128,6 +129,17 @@ namespace {
             return wanted > 0 ? static_cast<std::size_t>(wanted) : std::min<std::size_t>(most_threads, available);
         }
 
+        std::vector<Utterance> hear_part(
+            std::span<float const> samples, std::size_t start, std::size_t end, float gain) const
+        {
+            VoskListener listener(m_vosk, m_model);
+            listener.hear(samples.first(std::min(samples.size(), heard_in_advance)), gain);
+            listener.finish();
+            listener.forget_text();
+            listener.hear(samples.subspan(start, end - start), gain);
+            return listener.finish();
+        }
+
         std::vector<Utterance> hear_all(
             std::span<float const> samples, float gain, std::vector<std::size_t> const& starts, int n_threads) const
         {
@@ -136,12 +148,8 @@ namespace {
             auto const work = [&] {
                 for (std::size_t i; (i = next++) < starts.size();) {
                     auto const end = i + 1 < starts.size() ? starts[i + 1] : samples.size();
-                    VoskListener listener(m_vosk, m_model);
-                    listener.hear(samples.first(std::min(samples.size(), heard_in_advance)), gain);
-                    listener.finish();
-                    listener.forget_text();
-                    listener.hear(samples.subspan(starts[i], end - starts[i]), gain);
-                    heard[i] = listener.finish();
+                    heard[i] = hear_part(samples, starts[i], end, gain);
+                    malloc_trim(0); // Else an hour of speech would keep 100 MB more.
                 }
             };
             std::vector<std::future<void>> others;

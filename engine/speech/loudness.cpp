@@ -25,8 +25,8 @@ namespace {
         return to_db(*place);
     }
 
-    // In frames. A pause stays below a third of the way from the background's level to that of speech. Where the two are
-    // about the same, as in noise, no pause can be told.
+    // In frames. A pause stays below a third of the way from the background's level to that of speech. Where the two
+    // are about the same, as in noise, no pause can be told.
     std::vector<std::size_t> middles_of_pauses(std::span<float const> powers)
     {
         auto const background_db = quantile_db(powers, 0.05);
