@@ -1,0 +1,131 @@
+#include "libs/key_hook/hotkey.h"
+#include "libs/key_hook/hotkey_manager.h"
+#include "libs/platform/fake/keys.h"
+
+#include <sstream>
+
+#include <gtest/gtest.h>
+
+namespace sorvek {
+namespace {
+
+    class Hotkeys : public testing::Test {
+    protected:
+        Registration add(std::string const& hotkey)
+        {
+            return *manager->add(*parse_hotkey(hotkey),
+                [&, hotkey](bool is_pressed) { reports += (is_pressed ? "+" : "-") + hotkey + " "; });
+        }
+        // "+a" presses a key, "-a" releases it, and "~a" releases one without any report.
+        void play(std::string const& script)
+        {
+            for (auto [words, word] = std::pair { std::istringstream { script }, std::string {} }; words >> word;) {
+                using enum KeyInput::Kind;
+                KeyInput input { .kind = MainKey, .is_down = word[0] == '+' };
+                if (word == "swallowed" || word == "lock" || word == "unlock") {
+                    input.kind = word == "lock" ? Locked : word == "unlock" ? Unlocked : Swallowed;
+                } else if (word.ends_with("altgr_ctrl")) {
+                    input.kind = AltGrControl;
+                    input.modifier = Modifiers::CTRL_LEFT; // To the system it is one like any other.
+                } else if (auto const hotkey = parse_hotkey(word.substr(1)).value(); hotkey.key) {
+                    input.key = *hotkey.key;
+                } else {
+                    input.kind = Modifier;
+                    input.modifier = hotkey.modifiers;
+                }
+                physical = input.is_down ? physical | input.modifier : physical & ~input.modifier;
+                input.held = physical;
+                if (word[0] != '~')
+                    keys->send(input);
+            }
+            keys->wait_until_heard();
+        }
+
+        std::shared_ptr<FakeKeys> keys = std::make_shared<FakeKeys>();
+        Modifiers physical {};
+        std::string reports;
+        std::unique_ptr<HotkeyManager> manager = HotkeyManager::start(keys->open()).value();
+    };
+
+    TEST_F(Hotkeys, ArePressedAndReleasedOnce)
+    {
+        struct Case {
+            char const *hotkeys, *script, *reports;
+        };
+        Case const cases[] = {
+            { "ctrl+a", "+ctrl_left +a +a -a +a -a", "+ctrl+a -ctrl+a +ctrl+a -ctrl+a " },
+            { "ctrl+a", "+ctrl_left +a -ctrl_left -a", "+ctrl+a -ctrl+a " },
+            { "ctrl+a", "+ctrl_left +shift_left +a -a", "" },
+            { "ctrl_left+a ctrl+a", "+ctrl_left +a -a", "+ctrl_left+a +ctrl+a -ctrl_left+a -ctrl+a " },
+            { "ctrl+super", "+super_left +ctrl_right +a -a -super_left -super_left -ctrl_right",
+                "+ctrl+super -ctrl+super " },
+            { "ctrl+super", "+ctrl_left +super_left +shift_left -shift_left -super_left", "+ctrl+super -ctrl+super " },
+            // A release that nobody reported is noticed with the next key.
+            { "ctrl+super", "+ctrl_left +super_left ~super_left +a", "+ctrl+super -ctrl+super " },
+            { "a", "+ctrl_left ~ctrl_left +a", "+a " },
+            { "mouseleft alt+mouseleft", "+mouseleft -mouseleft +alt_left +mouseleft -mouseleft",
+                "+alt+mouseleft -alt+mouseleft " },
+            { "altgr+e", "+altgr_ctrl +alt_right +e -e", "+altgr+e -altgr+e " },
+            // What is typed on a locked screen is a password, and keys held since before never come up.
+            { "f9 ctrl+super", "+f9 lock unlock +f9", "+f9 -f9 +f9 " },
+            { "f9 ctrl+super", "+ctrl_left +super_left lock ~super_left unlock -ctrl_left",
+                "+ctrl+super -ctrl+super " },
+        };
+        for (auto const& c : cases) {
+            std::vector<Registration> registrations;
+            std::istringstream hotkeys { c.hotkeys };
+            for (std::string hotkey; hotkeys >> hotkey;)
+                registrations.push_back(add(hotkey));
+            reports.clear();
+            play(c.script);
+            EXPECT_EQ(reports, c.reports) << c.script;
+            // Leaves no key down.
+            physical = {};
+            play("+f24 -f24");
+        }
+        EXPECT_TRUE(keys->hotkeys().empty());
+    }
+
+    TEST_F(Hotkeys, KeepAltAndSuperFromOpeningMenus)
+    {
+        play("+ctrl_left swallowed -ctrl_left");
+        EXPECT_EQ(keys->menu_masks(), 0);
+        play("+super_left swallowed swallowed -super_left");
+        EXPECT_EQ(keys->menu_masks(), 1);
+        play("+alt_right swallowed -alt_right");
+        EXPECT_EQ(keys->menu_masks(), 2);
+    }
+
+    TEST_F(Hotkeys, CanBeChangedByTheirOwnHandlers)
+    {
+        Registration escape;
+        auto const f9 = manager->add({ {}, Key::F9 }, [&](bool is_pressed) {
+            if (is_pressed)
+                escape = add("escape");
+            else
+                escape.undo();
+        });
+        play("+escape -escape +f9 +escape -escape");
+        EXPECT_EQ(keys->hotkeys().size(), 2u);
+        play("-f9 +escape");
+        EXPECT_EQ(keys->hotkeys().size(), 1u);
+        EXPECT_EQ(reports, "+escape -escape ");
+    }
+
+    TEST_F(Hotkeys, AreTakenOnlyOnce)
+    {
+        auto const first = add("shift+space");
+        auto const second = manager->add({ Modifiers::SHIFT, Key::Space }, [](bool) {});
+        EXPECT_EQ(second.error().message, "Hotkey already registered: Shift+Space (id: HotkeyId(0))");
+    }
+
+    TEST_F(Hotkeys, OutliveAFailingHandler)
+    {
+        auto const f9 = manager->add({ {}, Key::F9 }, [](bool) { throw std::runtime_error { "no luck" }; });
+        auto const f8 = add("f8");
+        play("+f9 +f8");
+        EXPECT_EQ(reports, "+f8 ");
+    }
+
+}
+}
