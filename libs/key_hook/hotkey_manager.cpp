@@ -3,6 +3,8 @@
 #include "libs/base/log.h"
 #include "libs/key_hook/hotkey.h"
 
+#include <algorithm>
+
 namespace sorvek {
 
 static constexpr auto log_target = "tarvo_app_lib::shortcut::tarvo_keys";
@@ -42,8 +44,10 @@ Result<Registration> HotkeyManager::add(Hotkey const& hotkey, Handler handler)
             return std::unexpected(registered.error());
         id = *registered;
         m_handlers[id] = std::move(handler);
-        if (!m_keyboard->swallow(m_registry.hotkeys()))
+        if (!m_keyboard->swallow(m_registry.hotkeys()) && std::ranges::find(m_shared, hotkey) == m_shared.end()) {
+            m_shared.push_back(hotkey);
             log_warn(log_target, "Another program has taken {}, too: it goes on getting it", hotkey_text(hotkey));
+        }
         return {};
     });
     if (!added)

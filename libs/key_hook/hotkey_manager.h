@@ -42,6 +42,7 @@ private:
     KeyTracker m_tracker;
     HotkeyRegistry m_registry;
     std::map<HotkeyId, Handler> m_handlers;
+    std::vector<Hotkey> m_shared; // those that the log has told of
 
     Thread m_thread;
 };

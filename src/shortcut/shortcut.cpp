@@ -3,6 +3,8 @@
 #include "libs/base/log.h"
 #include "libs/base/text.h"
 #include "libs/key_hook/hotkey.h"
+#include "libs/shell/shell.h"
+#include "src/shortcut/tarvo_keys.h"
 
 namespace sorvek {
 
@@ -15,8 +17,17 @@ namespace {
         return fail(Error::Kind::Unavailable, "The desktop's own shortcuts can't be used yet");
     }
 
+    Result<> no_key_hook() { return fail(Error::Kind::Unavailable, "TarvoKeysState not initialized"); }
+
     // Nothing reads texts aloud yet: taken from the applications, its shortcut would do nothing.
     bool is_useful(ShortcutBinding const& binding) { return binding.id != "read_aloud"; }
+
+    // Whether the binding's shortcut works all the time. That of "cancel" works while a dictation records.
+    bool is_in_force(AppSettings const& settings, ShortcutBinding const& binding)
+    {
+        return is_useful(binding) && binding.id != "cancel"
+            && (binding.id != "transcribe_with_post_process" || settings.post_process_enabled);
+    }
 
     void restore_previous_binding(Shell& shell, ShortcutBinding const& previous)
     {
@@ -35,9 +46,27 @@ namespace {
 
 }
 
-Result<> init_key_hook_shortcuts(Shell&)
+Result<> init_key_hook_shortcuts(Shell& shell)
 {
-    return fail(Error::Kind::Unavailable, "Failed to create HotkeyManager: this build has no key hook");
+    if (shell.find<TarvoKeysState>())
+        return {};
+    auto const started = TarvoKeysState::start(shell);
+    if (!started)
+        return std::unexpected(started.error().with_context("Failed to create HotkeyManager"));
+    auto const settings = load_settings(shell);
+    for (auto const& [id, default_binding] : get_default_settings().bindings) {
+        auto const stored = settings.bindings.find(id);
+        auto const& binding = stored == settings.bindings.end() ? default_binding : stored->second;
+        if (!is_in_force(settings, binding))
+            continue;
+        if (auto const done = (*started)->register_key_hook_binding(binding); !done) {
+            log_error(
+                log_target, "Failed to register tarvo-keys shortcut {} during init: {}", id, done.error().full_text());
+        }
+    }
+    shell.manage(*started);
+    log_info(log_target, "tarvo-keys shortcuts initialized");
+    return {};
 }
 
 Result<> register_binding(Shell& shell, ShortcutBinding const& binding)
@@ -48,20 +77,24 @@ Result<> register_binding(Shell& shell, ShortcutBinding const& binding)
     case KeyboardImplementation::ShellGlobalShortcuts:
         return no_shell_shortcuts();
     case KeyboardImplementation::TarvoKeys:
-        return fail(Error::Kind::Unavailable, "TarvoKeysState not initialized");
+        if (auto const hook = shell.find<TarvoKeysState>())
+            return hook->register_key_hook_binding(binding);
+        return no_key_hook();
     case KeyboardImplementation::None:
         return {};
     }
     std::unreachable();
 }
 
-Result<> unregister_binding(Shell& shell, ShortcutBinding const&)
+Result<> unregister_binding(Shell& shell, ShortcutBinding const& binding)
 {
     switch (load_settings(shell).keyboard_implementation) {
     case KeyboardImplementation::ShellGlobalShortcuts:
         return no_shell_shortcuts();
     case KeyboardImplementation::TarvoKeys:
-        return fail(Error::Kind::Unavailable, "TarvoKeysState not initialized");
+        if (auto const hook = shell.find<TarvoKeysState>())
+            return hook->unregister_key_hook_binding(binding.id);
+        return no_key_hook();
     case KeyboardImplementation::None:
         return {};
     }
@@ -145,7 +178,7 @@ Result<> resume_all_shortcuts(Shell& shell)
 {
     auto const settings = load_settings(shell);
     for (auto const& [id, binding] : settings.bindings) {
-        if (id == "cancel" || (id == "transcribe_with_post_process" && !settings.post_process_enabled))
+        if (!is_in_force(settings, binding))
             continue;
         if (auto const done = register_binding(shell, binding); !done) {
             log_debug(log_target, "resume_all_shortcuts: could not register '{}': {}", id, done.error().full_text());

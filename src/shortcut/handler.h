@@ -1,0 +1,11 @@
+#pragma once
+#include "libs/shell/shell.h"
+
+#include <string_view>
+
+namespace sorvek {
+
+// Does what a press or release of a binding's shortcut stands for. Never blocks.
+void dispatch_shortcut_event(Shell&, std::string_view binding_id, std::string_view shortcut, bool is_pressed);
+
+}
