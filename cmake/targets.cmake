@@ -1,4 +1,4 @@
-# The three kinds of target that the folders declare. Each library names what it uses, so a wrong include doesn't link.
+# The kinds of target that the folders declare. Each library names what it uses, so a wrong include doesn't link.
 
 # sorvek_library(base SOURCES error.cpp LINK fmt::fmt): a static library, linked as sorvek::base. It is part of the
 # program unless it is set APART: for the desktop module alone (whatever needs GTK, X11 or a sound library), or for tests.
@@ -24,6 +24,23 @@ function(sorvek_test name)
     set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
     add_test(NAME ${name} COMMAND ${name} WORKING_DIRECTORY ${PROJECT_SOURCE_DIR})
     set_tests_properties(${name} PROPERTIES LABELS ${arg_LABEL} TIMEOUT 300)
+endfunction()
+
+# sorvek_module(sound SOURCES pulse_audio.cpp LINK PkgConfig::PULSE): build/sorvek-sound.so, loaded by the program when it
+# first needs it. It has to do without the program's libraries.
+function(sorvek_module name)
+    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "SOURCES;LINK")
+    add_library(${name}_module MODULE ${arg_SOURCES})
+    target_link_libraries(${name}_module PRIVATE ${arg_LINK})
+    target_link_options(${name}_module PRIVATE LINKER:-z,defs)
+    set_target_properties(${name}_module PROPERTIES
+        LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}
+        PREFIX ""
+        OUTPUT_NAME sorvek-${name}
+    )
+    # Unit tests look for it beside themselves.
+    file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
+    file(CREATE_LINK ../sorvek-${name}.so ${CMAKE_BINARY_DIR}/tests/sorvek-${name}.so SYMBOLIC)
 endfunction()
 
 # sorvek_tool(devcall SOURCES devcall.cpp LINK sorvek::shell): a developer's program in the build folder, never installed.

@@ -1,4 +1,5 @@
 #pragma once
+#include "libs/platform/audio.h"
 #include "libs/recorder/error.h"
 #include "libs/recorder/records.h"
 
@@ -6,6 +7,7 @@ namespace sorvek::recorder {
 
 // The system's microphones. Created at the first use and never destroyed: threads that were let go may still use it.
 std::shared_ptr<CaptureBackend> default_capture_backend();
+std::shared_ptr<CaptureBackend> make_capture_backend(AudioSystem&);
 
 // The microphones of the default backend as they are now, in the platform's order. Blocks while the platform answers.
 std::expected<std::vector<InputDevice>, Error> list_input_devices();

@@ -1,0 +1,58 @@
+#include "libs/platform/linux/audio_module.h"
+
+#include "libs/base/log.h"
+#include "libs/platform/module.h"
+
+namespace sorvek {
+
+namespace {
+    AudioSystem* load_module()
+    {
+        auto const function = module_function("sound", "sorvek_audio_system");
+        if (function)
+            return reinterpret_cast<decltype(&sorvek_audio_system)>(*function)();
+        log_error("tarvo_recorder::backend::audio_io", "No sound: {}", function.error().message);
+        return nullptr;
+    }
+
+    // Most runs of the program neither hear nor make a sound: they don't load the sound server's library.
+    class LateAudio : public AudioSystem {
+    public:
+        AudioResult<std::vector<AudioEndpoint>> endpoints(AudioFlow flow, std::chrono::nanoseconds limit) override
+        {
+            return call(&AudioSystem::endpoints, flow, limit);
+        }
+        AudioResult<> set_muted(std::string const& output_id, bool muted, std::chrono::nanoseconds limit) override
+        {
+            return call(&AudioSystem::set_muted, output_id, muted, limit);
+        }
+        AudioResult<std::unique_ptr<AudioInput>> open_input(
+            AudioEndpoint const& endpoint, AudioInputHandlers handlers) override
+        {
+            return call(&AudioSystem::open_input, endpoint, std::move(handlers));
+        }
+        AudioResult<std::unique_ptr<AudioOutput>> open_output(
+            std::optional<std::string> const& id, std::uint32_t sample_rate, std::uint16_t channels) override
+        {
+            return call(&AudioSystem::open_output, id, sample_rate, channels);
+        }
+
+    private:
+        template<typename Result, typename... Parameters, typename... Arguments>
+        Result call(Result (AudioSystem::*member)(Parameters...), Arguments&&... arguments)
+        {
+            static auto* const module = load_module();
+            if (!module)
+                return std::unexpected(AudioFailure::ServiceNotRunning);
+            return (module->*member)(std::forward<Arguments>(arguments)...);
+        }
+    };
+}
+
+AudioSystem& system_audio()
+{
+    static auto* const audio = new LateAudio; // Threads that hang in it outlive everything.
+    return *audio;
+}
+
+}
