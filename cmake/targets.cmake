@@ -13,16 +13,17 @@ function(sorvek_library name)
 endfunction()
 
 # sorvek_test(base_tests SOURCES tests/channel_test.cpp LINK sorvek::base): one GoogleTest program, one ctest entry.
-# LABEL is "unit" unless the test needs a virtual desktop ("desktop").
+# LABEL is "unit" unless the test needs a virtual desktop ("desktop"), or a sound server:
+# then it runs INSIDE tests/with_audio.
 function(sorvek_test name)
-    cmake_parse_arguments(PARSE_ARGV 1 arg "" "LABEL" "SOURCES;LINK")
+    cmake_parse_arguments(PARSE_ARGV 1 arg "" "LABEL;INSIDE" "SOURCES;LINK")
     if(NOT arg_LABEL)
         set(arg_LABEL unit)
     endif()
     add_executable(${name} ${arg_SOURCES})
     target_link_libraries(${name} PRIVATE ${arg_LINK} GTest::gtest GTest::gmock GTest::gtest_main)
     set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
-    add_test(NAME ${name} COMMAND ${name} WORKING_DIRECTORY ${PROJECT_SOURCE_DIR})
+    add_test(NAME ${name} COMMAND ${arg_INSIDE} $<TARGET_FILE:${name}> WORKING_DIRECTORY ${PROJECT_SOURCE_DIR})
     set_tests_properties(${name} PROPERTIES LABELS ${arg_LABEL} TIMEOUT 300)
 endfunction()
 
