@@ -1,9 +1,12 @@
 #include "app/desktop/main.h"
 #include "app/headless.h"
+#include "libs/base/log.h"
 #include "libs/platform/folders.h"
+#include "libs/platform/single_instance.h"
 #include "libs/shell/shell.h"
 #include "src/cli.h"
 #include "src/engine_supervisor/worker.h"
+#include "src/second_start.h"
 #include "src/start.h"
 
 #include <cerrno>
@@ -36,8 +39,24 @@ std::size_t terminal_columns()
 }
 
 // GTK and WebKit take a tenth of a second to load: only who needs windows pays for them.
-int run_desktop(Shell& shell, CliArgs const& args)
+int run_desktop(Shell& shell, CliArgs const& args, SingleInstance::Arguments const& arguments)
 {
+    // Later starts are served once this one is up.
+    auto const instance = SingleInstance::start(arguments, [&](auto later, auto answer) {
+        shell.post_to_main([&shell, later = std::move(later), answer = std::move(answer)]() mutable {
+            answer();
+            handle_second_instance(shell, later);
+        });
+    });
+    if (!instance && instance.error().kind == Error::Kind::TimedOut) {
+        std::fprintf(stderr, "Sorvek runs already, but doesn't answer\n");
+        return 1;
+    }
+    if (!instance)
+        log_warn("tarvo_app_lib", "Further starts will not reach this one: {}", instance.error().full_text());
+    else if (!*instance)
+        return 0;
+
     auto const path = executable_folder() / "sorvek-desktop.so";
     auto* const module = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
     auto* const function = module ? dlsym(module, "desktop_main") : nullptr;
@@ -63,11 +82,13 @@ int main(int argc, char** argv)
         return args.error().exit_code;
     }
 
+    if (!args->is_headless())
+        prepare_desktop_environment();
     auto console_log = decide_start_values();
     Shell shell;
     if (auto const logging = start_logging(shell, std::move(console_log), args->is_headless()); !logging) {
         std::fprintf(stderr, "Sorvek can't start: %s\n", logging.error().full_text().c_str());
         return fatal_start_error;
     }
-    shell.exit_now(args->is_headless() ? run_headless(shell, *args) : run_desktop(shell, *args));
+    shell.exit_now(args->is_headless() ? run_headless(shell, *args) : run_desktop(shell, *args, { argv, argv + argc }));
 }

@@ -1,4 +1,5 @@
 #include "frontend/pages.h"
+#include "libs/base/log.h"
 #include <algorithm>
 #include <brotli/decode.h>
 #include <iterator>
@@ -37,6 +38,21 @@ std::optional<File> read(std::string_view path)
         != BROTLI_DECODER_RESULT_SUCCESS)
         return std::nullopt;
     return file;
+}
+
+std::optional<File> serve(std::string_view path)
+{
+    if (path.ends_with('/'))
+        path.remove_suffix(1);
+    if (path.starts_with('/'))
+        path.remove_prefix(1);
+    auto const name = fmt::format("/{}", path.empty() ? "index.html" : path);
+    for (auto const& place : { name, name + ".html", name + "/index.html", std::string { "/index.html" } }) {
+        if (auto file = read(place))
+            return file;
+        log_debug("tarvo_app_lib::pages", "There is no page {}", place);
+    }
+    return std::nullopt;
 }
 
 }

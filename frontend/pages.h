@@ -17,4 +17,7 @@ struct File {
 // (src/bridge.ts has the contract between them and the program). Empty where there is none.
 std::optional<File> read(std::string_view path);
 
+// What a window gets that asks for a path: a page also by a shorter name, and the main page where nothing lies.
+std::optional<File> serve(std::string_view path);
+
 }

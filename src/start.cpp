@@ -46,6 +46,22 @@ void prepare_environment()
         setenv(vulkan_layers, "~implicit~", 0); // A value that is there stays, also an empty one.
 }
 
+std::vector<std::string> const& prepare_desktop_environment()
+{
+    static auto const set = [] {
+        std::vector<std::string> names;
+        for (auto const& [name, value] : {
+                 std::pair { "GDK_BACKEND", "x11" }, // Under Wayland no program may place a window above all others.
+                 std::pair { "WEBKIT_SKIA_ENABLE_CPU_RENDERING", "1" }, // takes less memory, and the pages are small
+             }) {
+            if (!std::getenv(name) && setenv(name, value, 0) == 0)
+                names.emplace_back(name);
+        }
+        return names;
+    }();
+    return set;
+}
+
 ConsoleLogFilter decide_start_values(std::optional<std::filesystem::path> const& data_folder)
 {
     g_original_hf_home = environment_text("HF_HOME");

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <optional>
 #include <string>
+#include <vector>
 
 namespace sorvek {
 
@@ -21,6 +22,9 @@ class Shell;
 // Keeps Vulkan's implicit layers, such as other programs' overlays, out of this process and its children, unless
 // TARVO_KEEP_VULKAN_IMPLICIT_LAYERS is set. The speech worker needs no other step.
 void prepare_environment();
+// Tells GTK and WebKit, here and in their own processes, how to work with this program, unless the user has. Gives the
+// variables that it has set: other programs must not inherit them.
+std::vector<std::string> const& prepare_desktop_environment();
 // Whether a variable is set to anything but nothing, "0", "no", "off" and "false".
 bool is_env_truthy(char const* variable);
 

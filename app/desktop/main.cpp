@@ -1,9 +1,44 @@
 #include "app/desktop/main.h"
 
-#include <cstdio>
+#include "app/desktop/windows.h"
+#include "libs/platform/autostart.h"
+#include "libs/shell/gtk/gtk_main_loop.h"
+#include "src/commands/audio.h"
+#include "src/core.h"
+#include "src/main_window.h"
+#include "src/second_start.h"
 
-int desktop_main(sorvek::Shell&, sorvek::CliArgs const&)
+#include <cstdio>
+#include <cstdlib>
+
+using namespace sorvek;
+
+static bool microphone_is_denied()
 {
-    std::fputs("This build of Sorvek has no windows.\n", stderr);
-    return 1;
+    return get_windows_microphone_permission_status().overall_access == PermissionAccess::Denied;
+}
+
+static void set_up(Shell& shell, CliArgs const& args)
+{
+    open_windows(shell); // First: the pages' processes start while the rest is made.
+    initialize_core_logic(shell, args);
+    open_tray_icon(shell);
+    auto const settings = load_settings(shell);
+    apply_window_theme(shell, settings.theme);
+    apply_autostart_setting(settings.autostart_enabled);
+    if (main_window_shows_at_start(args, settings, microphone_is_denied()))
+        show_main_window(shell);
+    handle_first_instance_toggle(shell, args);
+}
+
+int desktop_main(Shell& shell, CliArgs const& args)
+{
+    if (!start_gtk(shell)) {
+        auto const* const display = std::getenv("DISPLAY");
+        std::fprintf(stderr, "Sorvek can't open the display (DISPLAY is \"%s\"); --transcribe-file works without one\n",
+            display ? display : "");
+        return 101;
+    }
+    GtkMainLoop loop;
+    return shell.run(loop, [&] { set_up(shell, args); });
 }

@@ -26,4 +26,7 @@ TEST(Pages, EverythingThatAPageLoadsIsThere)
     }
     EXPECT_TRUE(pages::read("/startup.js"));
     EXPECT_FALSE(pages::read("/index"));
+    EXPECT_EQ(pages::serve("/")->bytes, pages::read("/index.html")->bytes);
+    EXPECT_EQ(pages::serve("/assets/misspelt.js")->mime_type, "text/html");
+    EXPECT_EQ(pages::serve("/src/overlay/")->bytes, pages::read("/src/overlay/index.html")->bytes);
 }

@@ -8,7 +8,11 @@ namespace sorvek {
 // Whether the desktop starts the program when the user logs in.
 Result<> set_autostart(std::filesystem::path const& program, bool enabled);
 
-// The same for this program. A failure is logged: the user's setting holds all the same.
+// The same for this program.
+Result<> set_autostart(bool enabled);
+Result<bool> autostart_is_enabled();
+
+// As set_autostart(), but a failure is only logged: the user's setting holds all the same.
 void apply_autostart_setting(bool enabled);
 
 }

@@ -6,7 +6,7 @@
 
 namespace sorvek {
 
-// Where the program's files lie. Any thread may ask, and nothing here creates a folder. A Result fails with NotFound
+// Where the program's files lie. Any thread may ask, and only make_… creates a folder. A Result fails with NotFound
 // and "unknown path": the user has no home.
 
 // Settings, models, history, recordings: what the user wants to keep.
@@ -14,6 +14,9 @@ Result<std::filesystem::path> data_folder();
 Result<std::filesystem::path> log_folder();
 // What belongs to this user on this machine and never travels with a portable folder.
 Result<std::filesystem::path> config_folder();
+
+// For sockets and locks of running programs. Makes it: only this user can look inside.
+Result<std::filesystem::path> make_runtime_folder();
 
 // The folder that holds `resources/`, with sounds, icons and the models that ship: names are resolved against it as
 // they stand, "resources/tray_idle.png".

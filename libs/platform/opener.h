@@ -11,6 +11,17 @@ public:
     virtual ~Opener() = default;
     // A folder in the file manager. Fails with NotFound if it isn't there.
     virtual Result<> open_folder(std::filesystem::path const&) = 0;
+    // A web page, a mail to somebody or a telephone call. Refuses any other address: pages must not start programs.
+    Result<> open_link(std::string const& address)
+    {
+        for (auto const* const scheme : { "mailto:", "tel:", "http://", "https://" })
+            if (address.starts_with(scheme))
+                return open_address(address);
+        return fail("Not allowed to open this address");
+    }
+
+private:
+    virtual Result<> open_address(std::string const&) = 0;
 };
 
 }

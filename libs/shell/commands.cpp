@@ -38,9 +38,9 @@ namespace {
         std::move_only_function<void(CommandReply)> m_reply;
     };
 
-    void run_command(Shell& shell, Command const& command, std::optional<std::string> const& arguments, Responder reply)
+    void run_command(Shell& shell, Command const& command, Invocation const& invocation, Responder reply)
     {
-        Command::Call call { shell, command, arguments };
+        Command::Call call { shell, command, invocation.arguments, invocation.window };
         try {
             reply(command.run(call, command.handler));
         } catch (std::exception const& exception) {
@@ -118,11 +118,10 @@ void CommandDispatcher::dispatch_invoke(Invocation invocation) const
     if (!command.handler)
         return reply(std::unexpected(fmt::format("{} is not available yet", command.name)));
     if (!command.is_task)
-        return run_command(m_shell, command, invocation.arguments, std::move(reply));
-    m_shell.spawn(
-        [&shell = m_shell, &command, arguments = std::move(invocation.arguments), reply = std::move(reply)]() mutable {
-            run_command(shell, command, arguments, std::move(reply));
-        });
+        return run_command(m_shell, command, invocation, std::move(reply));
+    m_shell.spawn([&shell = m_shell, &command, invocation = std::move(invocation), reply = std::move(reply)]() mutable {
+        run_command(shell, command, invocation, std::move(reply));
+    });
 }
 
 }

@@ -19,8 +19,9 @@
 //     CommandDispatcher dispatcher { shell, table };
 //     dispatcher.dispatch_invoke({ "get_greeting", R"({"firstName":"Ada"})", [](CommandReply reply) { … } });
 //
-// A handler may take Shell&, State<T> and arguments. Their names are counted when the row is compiled. A command whose
-// handler is still to be written stands there as not_available<Result<>(std::string)>, and says so when called.
+// A handler may take Shell&, CallingWindow, State<T> and arguments. Their names are counted when the row is compiled. A
+// command whose handler is still to be written stands there as not_available<Result<>(std::string)>, and says so when
+// called.
 namespace sorvek {
 
 // "provider_id" as pages write it: "providerId".
@@ -34,6 +35,12 @@ struct Invocation {
     std::optional<std::string> arguments; // a JSON object; none when the page sent raw bytes
     // Called once, on the main thread, after all events that were emitted before the reply.
     std::move_only_function<void(CommandReply)> reply;
+    std::string window {}; // whose page calls
+};
+
+// The window whose page calls, for handlers that need to know.
+struct CallingWindow {
+    std::string label;
 };
 
 // An object that the shell manages. Where there is none, the command fails before its handler runs.

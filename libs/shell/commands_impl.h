@@ -9,6 +9,7 @@ struct Command::Call {
     Shell& shell;
     Command const& command;
     std::optional<std::string> const& arguments;
+    std::string const& window;
 
     std::string failure {}; // Of the first parameter that can't be had; the later ones are not looked at.
     std::size_t next_argument = 0;
@@ -45,6 +46,12 @@ namespace detail {
         static constexpr bool is_argument = false;
         using Value = Shell&;
         static Shell& take(Command::Call& call) { return call.shell; }
+    };
+    template<>
+    struct CommandParameter<CallingWindow> {
+        static constexpr bool is_argument = false;
+        using Value = CallingWindow;
+        static CallingWindow take(Command::Call& call) { return { call.window }; }
     };
     template<typename T>
     struct CommandParameter<State<T>> {

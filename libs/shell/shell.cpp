@@ -4,6 +4,7 @@
 #include "libs/base/file.h"
 #include "libs/base/log.h"
 #include "libs/base/thread.h"
+#include "libs/platform/folders.h"
 #include "libs/platform/settings_store.h"
 #include "libs/shell/main_loop.h"
 
@@ -115,6 +116,7 @@ struct Shell::State {
     std::shared_ptr<TaskPool> pool = std::make_shared<TaskPool>("shell-task");
 
     std::atomic<bool> exiting = false;
+    std::atomic<bool> restarts = false;
     std::atomic<std::thread::id> ending_thread;
 
     State()
@@ -394,6 +396,12 @@ void Shell::request_exit(int code)
     eventfd_write(m_state->wake.get(), 1);
 }
 
+void Shell::request_restart()
+{
+    m_state->restarts = true;
+    request_exit(0);
+}
+
 void Shell::exit_now(int code)
 {
     if (!m_state->exiting.exchange(true)) {
@@ -408,6 +416,10 @@ void Shell::exit_now(int code)
     handle_signals(SIG_DFL); // A reader of our output that has stalled must not keep us alive.
     flush_log();
     std::fflush(nullptr);
+    if (m_state->restarts) {
+        auto const program = executable_folder() / "sorvek"; // The link to it names the old one after an update.
+        execl(program.c_str(), program.c_str(), nullptr);
+    }
     _exit(code);
 }
 

@@ -80,6 +80,8 @@ public:
     Registration at_end(std::move_only_function<void()>);
     // Ends the main loop. The first code counts.
     void request_exit(int code);
+    // The same, and the program begins anew in its place.
+    void request_restart();
     // at_end, store, log, streams, then _exit: no destructors under live threads.
     [[noreturn]] void exit_now(int code);
 

@@ -29,6 +29,14 @@ struct ScreenLayout {
     double text_scale = 1; // how much larger than usual the user wants all text
 };
 
+struct WindowState {
+    bool is_visible = false;
+    bool is_focused = false;
+    bool is_minimized = false;
+    bool is_maximized = false;
+    bool is_fullscreen = false;
+};
+
 // The program's windows, by label: "main", "recording_overlay". A desktop's shell manages them; elsewhere
 // shell.find<Windows>() is empty, and whoever wants to show something goes without. Main thread.
 class Windows {
@@ -44,6 +52,9 @@ public:
     // Moves and resizes it in one step.
     virtual void place(std::string_view label, Rectangle) = 0;
     virtual ScreenLayout screen_layout() const = 0;
+    virtual WindowState state(std::string_view label) const = 0;
+    // Whether the page in it is sent events of this name.
+    virtual void set_listening(std::string_view label, std::string event, bool) = 0;
 
     // None: as the desktop does.
     virtual void set_dark(std::string_view label, std::optional<bool> dark) = 0;

@@ -24,15 +24,22 @@ namespace {
         }
         return value += '"';
     }
+
+    Result<std::filesystem::path> entry_path()
+    {
+        auto const own_folder = config_folder();
+        if (!own_folder)
+            return std::unexpected(own_folder.error());
+        return own_folder->parent_path() / "autostart/dev.sorvek.Sorvek.desktop";
+    }
 }
 
 Result<> set_autostart(std::filesystem::path const& program, bool enabled)
 {
-    auto const own_folder = config_folder();
-    if (!own_folder)
-        return std::unexpected(own_folder.error());
-    auto const folder = own_folder->parent_path() / "autostart";
-    auto const entry = folder / "dev.sorvek.Sorvek.desktop";
+    auto const found = entry_path();
+    if (!found)
+        return std::unexpected(found.error());
+    auto const& entry = *found;
     std::error_code error;
     if (!enabled) {
         std::filesystem::remove(entry, error); // One that isn't there is no error.
@@ -43,13 +50,24 @@ Result<> set_autostart(std::filesystem::path const& program, bool enabled)
         "[Desktop Entry]\nType=Application\nName=Sorvek\nExec={}\nTerminal=false\n", exec_value(program.native()));
     if (read_file(entry) == content)
         return {};
-    std::filesystem::create_directories(folder, error);
+    std::filesystem::create_directories(entry.parent_path(), error);
     return write_file(entry, content);
+}
+
+Result<> set_autostart(bool enabled) { return set_autostart(executable_folder() / "sorvek", enabled); }
+
+Result<bool> autostart_is_enabled()
+{
+    auto const entry = entry_path();
+    if (!entry)
+        return std::unexpected(entry.error());
+    std::error_code error;
+    return exists(*entry, error);
 }
 
 void apply_autostart_setting(bool enabled)
 {
-    if (auto const done = set_autostart(executable_folder() / "sorvek", enabled); !done) {
+    if (auto const done = set_autostart(enabled); !done) {
         log_warn("tarvo_app_lib::autostart", "Failed to apply autostart setting (enabled={}): {}", enabled,
             done.error().full_text());
     }

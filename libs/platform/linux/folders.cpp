@@ -3,7 +3,10 @@
 #include <cstdlib>
 #include <vector>
 
+#include <fmt/format.h>
+
 #include <pwd.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace sorvek {
@@ -71,6 +74,19 @@ Result<path> log_folder()
 }
 
 Result<path> config_folder() { return user_folder("XDG_CONFIG_HOME", ".config"); }
+
+Result<path> make_runtime_folder()
+{
+    auto const own = folder_variable("XDG_RUNTIME_DIR");
+    auto const folder = own ? *own / identifier : path { "/tmp" } / fmt::format("{}-{}", identifier, getuid());
+    mkdir(folder.c_str(), 0700);
+    struct stat found { };
+    // Anybody may have made a folder of that name in /tmp.
+    if (lstat(folder.c_str(), &found) != 0 || !S_ISDIR(found.st_mode) || found.st_uid != getuid()
+        || (found.st_mode & 0077) != 0)
+        return fail(Error::Kind::Unavailable, fmt::format("{} is no folder of this user alone", folder.native()));
+    return folder;
+}
 
 path resource_folder()
 {

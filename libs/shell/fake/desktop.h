@@ -20,6 +20,8 @@ struct FakeWindows : Windows {
     void hide(std::string_view label) override { visible.erase(std::string(label)); }
     void place(std::string_view, Rectangle place) override { overlay_place = place; }
     ScreenLayout screen_layout() const override { return layout; }
+    WindowState state(std::string_view label) const override { return { .is_visible = visible.contains(label) }; }
+    void set_listening(std::string_view, std::string, bool) override { }
     void set_dark(std::string_view, std::optional<bool>) override { }
     bool desktop_is_dark() const override { return is_dark; }
 };

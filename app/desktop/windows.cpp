@@ -1,0 +1,90 @@
+#include "app/desktop/windows.h"
+
+#include "frontend/pages.h"
+#include "libs/base/log.h"
+#include "libs/platform/folders.h"
+#include "libs/shell/gtk/gtk_dialogs.h"
+#include "libs/shell/gtk/gtk_opener.h"
+#include "libs/shell/gtk/gtk_windows.h"
+#include "libs/shell/gtk/session_bus.h"
+#include "libs/shell/gtk/status_notifier.h"
+#include "libs/shell/gtk/web_context.h"
+#include "src/main_window.h"
+#include "src/page_services.h"
+#include "src/start.h"
+#include "src/system_languages.h"
+#include "src/system_languages_script.h"
+#include "src/tray.h"
+
+namespace sorvek {
+
+namespace {
+    constexpr auto log_target = "tarvo_app_lib";
+
+    // The pages show what fits the services that the program offers, whatever the system beneath them is.
+    constexpr auto platform_script
+        = R"(Object.assign(sorvek, { platform: "windows", osType: "windows", arch: "x86_64" });)";
+
+    std::shared_ptr<WebContext> open_web_context(Shell& shell)
+    {
+        auto const data = data_folder().value_or("/nonexistent");
+        auto const services = std::make_shared<PageServices const>(shell);
+        auto const& languages = system_languages().languages;
+        return std::make_shared<WebContext>(WebOptions {
+            .read_page = [](std::string_view path) -> std::optional<WebOptions::File> {
+                auto file = pages::serve(path);
+                if (!file)
+                    return {};
+                return WebOptions::File { std::string { file->mime_type }, std::move(file->bytes) };
+            },
+            .assets = data / "recordings",
+            .data_folder = data / "webview",
+            .languages = languages,
+            .start_script = fmt::format("{}\n{}\n{}", platform_script, system_languages_script(languages),
+                pages::read("/startup.js").value().bytes),
+            .invoke = [services](Invocation call) { services->invoke(std::move(call)); },
+            .open =
+                [&shell](std::string const& link) {
+                    if (auto const opened = shell.find<Opener>()->open_link(link); !opened)
+                        log_error(log_target, "Failed to open a link: {}", opened.error().full_text());
+                },
+            .allows_automation = is_env_truthy("TARVO_AUTOMATION"),
+        });
+    }
+}
+
+void open_windows(Shell& shell)
+{
+    auto const context = open_web_context(shell);
+    shell.manage(context);
+    auto const windows = std::make_shared<GtkWindows>(shell, *context, resource_folder() / "resources/window_icon.png",
+        GtkWindows::Handlers {
+            .on_close = [&shell](std::string_view label) { handle_close_request(shell, label); },
+            .on_desktop_theme =
+                [&shell](bool dark) {
+                    log_info(log_target, "Theme changed to: {}", dark ? "Dark" : "Light");
+                    request_tray_sync(shell);
+                },
+        });
+    shell.manage<Windows>(windows);
+    shell.manage<Dialogs>(std::make_shared<GtkDialogs>(shell, windows->find("main")));
+    shell.manage<Opener>(std::make_shared<GtkOpener>(prepare_desktop_environment()));
+}
+
+void open_tray_icon(Shell& shell)
+{
+    get_session_bus([&shell](GDBusConnection* bus) {
+        if (!bus)
+            return log_info(log_target, "No session bus: there is no tray icon");
+        auto const icon = std::make_shared<StatusNotifier>(bus,
+            StatusNotifier::Handlers {
+                .on_click = [&shell] { show_main_window(shell); },
+                .on_choose = [&shell](std::string_view id) { handle_tray_menu_event(shell, id); },
+            });
+        icon->set_visible(tray_icon_enabled(shell));
+        shell.manage<TrayIcon>(icon);
+        request_tray_sync(shell);
+    });
+}
+
+}

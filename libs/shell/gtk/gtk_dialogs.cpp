@@ -1,0 +1,77 @@
+#include "libs/shell/gtk/gtk_dialogs.h"
+
+#include "libs/base/channel.h"
+#include "libs/shell/gtk/glib.h"
+#include "libs/shell/shell.h"
+
+#include <gtk/gtk.h>
+
+namespace sorvek {
+
+using Paths = std::vector<std::filesystem::path>;
+
+namespace {
+    void add_filter(GtkFileChooser* chooser, FileFilter const& filter)
+    {
+        auto* const added = gtk_file_filter_new();
+        gtk_file_filter_set_name(added, filter.name.c_str());
+        for (auto const& extension : filter.extensions) {
+            std::string pattern = "*."; // in any case: "*.[wW][aA][vV]"
+            for (auto const letter : extension)
+                pattern += g_ascii_isalpha(letter)
+                    ? std::string { '[', g_ascii_tolower(letter), g_ascii_toupper(letter), ']' }
+                    : std::string { letter };
+            gtk_file_filter_add_pattern(added, pattern.c_str());
+        }
+        gtk_file_chooser_add_filter(chooser, added);
+    }
+
+    Paths chosen_files(GtkFileChooser* chooser)
+    {
+        Paths files;
+        auto* const names = gtk_file_chooser_get_filenames(chooser);
+        for (auto* name = names; name; name = name->next)
+            files.emplace_back(static_cast<char const*>(name->data));
+        g_slist_free_full(names, g_free);
+        return files;
+    }
+}
+
+Paths GtkDialogs::ask(int action, std::vector<FileFilter> const& filters, std::function<void(void*)> prepare)
+{
+    auto [answer, pending] = make_reply<Paths>();
+    m_shell.post_to_main([&, answer = std::move(answer)]() mutable {
+        auto* const dialog = gtk_file_chooser_native_new(
+            nullptr, GTK_WINDOW(m_window), static_cast<GtkFileChooserAction>(action), nullptr, nullptr);
+        for (auto const& filter : filters)
+            add_filter(GTK_FILE_CHOOSER(dialog), filter);
+        prepare(dialog);
+        auto const on_response = [](GtkNativeDialog* dialog, int response, void* data) {
+            std::unique_ptr<Answer<Paths>> const answer { static_cast<Answer<Paths>*>(data) };
+            (*answer)(response == GTK_RESPONSE_ACCEPT ? chosen_files(GTK_FILE_CHOOSER(dialog)) : Paths {});
+            g_object_unref(dialog);
+        };
+        g_signal_connect(dialog, "response",
+            G_CALLBACK(static_cast<void (*)(GtkNativeDialog*, int, void*)>(on_response)),
+            new Answer<Paths> { std::move(answer) });
+        gtk_native_dialog_show(GTK_NATIVE_DIALOG(dialog));
+    });
+    return pending.wait().value_or(Paths {});
+}
+
+Paths GtkDialogs::open_files(std::vector<FileFilter> const& filters, bool multiple)
+{
+    return ask(GTK_FILE_CHOOSER_ACTION_OPEN, filters,
+        [&](void* chooser) { gtk_file_chooser_set_select_multiple(GTK_FILE_CHOOSER(chooser), multiple); });
+}
+
+std::optional<std::filesystem::path> GtkDialogs::save_file(std::string name, std::vector<FileFilter> const& filters)
+{
+    auto const files = ask(GTK_FILE_CHOOSER_ACTION_SAVE, filters, [&](void* chooser) {
+        gtk_file_chooser_set_do_overwrite_confirmation(GTK_FILE_CHOOSER(chooser), TRUE);
+        gtk_file_chooser_set_current_name(GTK_FILE_CHOOSER(chooser), name.c_str());
+    });
+    return files.empty() ? std::nullopt : std::optional { files.front() };
+}
+
+}

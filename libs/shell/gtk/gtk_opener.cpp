@@ -1,0 +1,31 @@
+#include "libs/shell/gtk/gtk_opener.h"
+
+#include "libs/shell/gtk/glib.h"
+
+#include <fmt/format.h>
+
+#include <gtk/gtk.h>
+
+namespace sorvek {
+
+Result<> GtkOpener::open_folder(std::filesystem::path const& folder)
+{
+    std::error_code ignored; // Whoever can't be asked about isn't there.
+    if (!is_directory(folder, ignored))
+        return fail(Error::Kind::NotFound, fmt::format("{} is not there", folder.native()));
+    GlibPtr<GFile> const file { g_file_new_for_path(folder.c_str()) };
+    return open_address(GlibPtr<char> { g_file_get_uri(file.get()) }.get());
+}
+
+Result<> GtkOpener::open_address(std::string const& address)
+{
+    GlibPtr<GdkAppLaunchContext> const context { gdk_display_get_app_launch_context(gdk_display_get_default()) };
+    for (auto const& variable : m_own_variables)
+        g_app_launch_context_unsetenv(G_APP_LAUNCH_CONTEXT(context.get()), variable.c_str());
+    GlibError error;
+    if (!g_app_info_launch_default_for_uri(address.c_str(), G_APP_LAUNCH_CONTEXT(context.get()), error.out()))
+        return fail(Error::Kind::Unavailable, error.text());
+    return {};
+}
+
+}
