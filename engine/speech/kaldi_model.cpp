@@ -36,8 +36,8 @@ namespace {
         Result<> feed(std::span<float const> samples) override
         {
             m_heard += samples.size();
-            if (m_heard <= heard_in_advance)
-                m_all.insert(m_all.end(), samples.begin(), samples.end());
+            auto const of_the_start = std::min(samples.size(), heard_in_advance - m_start.size());
+            m_start.insert(m_start.end(), samples.begin(), samples.begin() + static_cast<std::ptrdiff_t>(of_the_start));
             m_waiting.insert(m_waiting.end(), samples.begin(), samples.end());
             hear_whole_frames();
             take_closed_utterances(m_listener.utterances());
@@ -54,11 +54,17 @@ namespace {
             auto utterances = m_listener.finish();
             take_closed_utterances(utterances);
             m_writer.end(static_cast<std::int64_t>(m_heard * 1000 / sample_rate));
-            if (!utterances.empty() && m_heard <= heard_in_advance) {
-                // The stream was the first hearing; the second one understands better.
+            if (m_heard <= heard_in_advance)
+                m_n_start = utterances.size();
+            else
+                m_start.resize(m_start_length);
+            if (m_n_start > 0) {
+                // The first seconds were heard without knowing the voice: the second time it understands them better.
                 m_listener.forget_text();
-                m_listener.hear(m_all, speech_gain(frame_powers(m_all)));
-                utterances = m_listener.finish();
+                m_listener.hear(m_start, speech_gain(frame_powers(m_start)));
+                auto const better = m_listener.finish();
+                utterances.erase(utterances.begin(), utterances.begin() + static_cast<std::ptrdiff_t>(m_n_start));
+                utterances.insert(utterances.begin(), better.begin(), better.end());
             }
             auto transcript = write_transcript(utterances, m_run);
             transcript.decode_ms = ms_since(started);
@@ -83,6 +89,11 @@ namespace {
         {
             m_writer.close(all.subspan(m_n_closed), m_listener.closed_ms());
             m_n_closed = all.size();
+            auto const closed = static_cast<std::size_t>(m_listener.closed_ms()) * sample_rate / 1000;
+            if (closed <= m_start.size()) {
+                m_n_start = m_n_closed;
+                m_start_length = closed;
+            }
         }
 
         VoskListener m_listener;
@@ -93,7 +104,10 @@ namespace {
         std::size_t m_n_closed = 0;
         std::size_t m_heard = 0;      // samples
         std::vector<float> m_waiting; // less than 20 ms that wait for more
-        std::vector<float> m_all;     // the whole recording, while it is short enough to be heard again
+        // The first seconds, which are heard again at the end: all of a short recording, else up to a pause.
+        std::vector<float> m_start;
+        std::size_t m_start_length = 0;
+        std::size_t m_n_start = 0; // utterances
     };
 
     class KaldiModel : public SpeechModel {
