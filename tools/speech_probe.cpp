@@ -1,13 +1,19 @@
 // Tries the steps around the speech engine on files and texts of your own.
 //
 //     build/speech_probe chunks speech.wav --vad earshot      where a long recording is cut
+//     echo "um, hi alise" | build/speech_probe clean --set 'custom_words=["Alice"]'
 
 #include "libs/base/log_targets.h"
+#include "libs/base/text.h"
 #include "src/audio_toolkit/chunking.h"
+#include "src/audio_toolkit/text/clean_up.h"
 #include "src/settings/settings.h"
+#include "tools/setting_option.h"
 #include "tools/speech_file.h"
 
 #include <cstdio>
+#include <iostream>
+#include <iterator>
 #include <map>
 
 #include <unistd.h>
@@ -17,7 +23,8 @@ using namespace sorvek;
 namespace {
 constexpr auto usage = R"(Usage: speech_probe COMMAND
 
-  chunks WAV [--vad silero|earshot]    prints speech, pauses and cuts, in seconds
+  chunks WAV [--vad silero|earshot]              prints speech, pauses and cuts, in seconds
+  clean [--language CODE] [--set KEY=VALUE]...   cleans the text of standard input as these settings want it
 )";
 
 int report(std::string_view error)
@@ -60,6 +67,28 @@ int print_chunks(std::string const& file, VadBackend backend)
     fmt::print("{} stretches of speech, {} chunks\n", segments.size(), chunks.size());
     return 0;
 }
+
+int clean(std::span<char* const> options)
+{
+    AppSettings settings;
+    LanguageEvidence evidence;
+    for (; options.size() >= 2; options = options.subspan(2)) {
+        std::string_view const option = options[0];
+        if (option == "--language") {
+            evidence = { LanguageEvidence::Kind::UserSelected, options[1] };
+        } else if (option == "--set") {
+            if (auto const applied = apply_setting_option(settings, options[1]); !applied)
+                return report(applied.error().message);
+        } else {
+            break;
+        }
+    }
+    if (!options.empty())
+        return report(fmt::format("what is '{}'?", options[0]));
+    std::string text { std::istreambuf_iterator { std::cin }, {} };
+    fmt::print("{}\n", post_process_transcript(to_valid_utf8(text), settings, evidence, {}, false));
+    return 0;
+}
 }
 
 int main(int argc, char** argv)
@@ -72,6 +101,8 @@ int main(int argc, char** argv)
     if (command == "chunks" && arguments.size() == 4 && std::string_view { arguments[2] } == "--vad")
         if (auto const backend = enum_value<VadBackend>(arguments[3]))
             return print_chunks(arguments[1], *backend);
+    if (command == "clean")
+        return clean(arguments.subspan(1));
     fmt::print(stderr, "{}", usage);
     return 1;
 }
