@@ -7,7 +7,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <fmt/format.h>
+#include <fmt/chrono.h>
 
 namespace sorvek {
 
@@ -61,6 +61,16 @@ Result<std::vector<std::string>> list_folder(std::filesystem::path const& path)
         return file_error("listing", path, error.value());
     std::ranges::sort(names);
     return names;
+}
+
+std::string free_name_beside(std::filesystem::path const& path, std::string_view label)
+{
+    auto const first = fmt::format("{}.{}-{:%Y-%m-%d-%H%M%S}", path.string(), label, fmt::gmtime(std::time(nullptr)));
+    auto name = first;
+    std::error_code ignored;
+    for (int i = 2; std::filesystem::exists(name, ignored); ++i)
+        name = fmt::format("{}-{}", first, i);
+    return name;
 }
 
 Result<> write_all(int fd, std::string_view bytes)

@@ -55,6 +55,9 @@ Result<std::vector<std::string>> list_folder(std::filesystem::path const&);
 // Replaces the file as one step: writes beside it, flushes, renames. A crash or a full disk leaves the old content.
 Result<> write_file(std::filesystem::path const&, std::string_view content, mode_t mode = 0644);
 
+// A free name for a copy that is to be kept: "settings.json.damaged-2025-03-05-150700".
+std::string free_name_beside(std::filesystem::path const&, std::string_view label);
+
 // Writes all of it, however often the system takes a part only.
 Result<> write_all(int fd, std::string_view bytes);
 

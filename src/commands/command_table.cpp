@@ -4,9 +4,9 @@
 #include "src/clipboard.h"
 #include "src/commands/application.h"
 #include "src/commands/audio.h"
+#include "src/commands/history.h"
 #include "src/commands/post_processing.h"
 #include "src/commands/settings.h"
-#include "src/managers/history_records.h"
 #include "src/managers/model/model_manager.h"
 #include "src/managers/transcription/accelerators.h"
 #include "src/managers/transcription/transcription_manager.h"
@@ -232,9 +232,9 @@ std::span<Command const> command_table()
             "Adds an audio or video file to History and queues its transcription.\n"
             "Fails without adding anything if the file has no audio Tarvo can read.",
             { "path" }, not_available<Result<HistoryEntry>(std::string)>),
-        task("update_history_limit", "", { "limit" }, not_available<Result<>(std::uint64_t)>),
-        task("update_recording_retention_period", "", { "period" }, not_available<Result<>(std::string)>),
-        task("update_text_retention_period", "", { "period" }, not_available<Result<>(std::string)>),
+        task("update_history_limit", "", { "limit" }, update_history_limit),
+        task("update_recording_retention_period", "", { "period" }, update_recording_retention_period),
+        task("update_text_retention_period", "", { "period" }, update_text_retention_period),
         command("change_history_paused_setting", "", { "paused" }, change<&AppSettings::history_paused>),
         task("get_history_stats", "", {}, not_available<Result<HistoryStats>()>),
         task("export_history", "Writes the entries shown to `path` (`.md` or `.txt`); returns how many.",

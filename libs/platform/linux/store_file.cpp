@@ -6,8 +6,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <fmt/chrono.h>
-
 namespace sorvek {
 
 namespace {
@@ -47,13 +45,7 @@ namespace {
 
         Result<> save_beside(std::string_view label, std::string_view text) override
         {
-            auto const first
-                = fmt::format("{}.{}-{:%Y-%m-%d-%H%M%S}", m_path.string(), label, fmt::gmtime(std::time(nullptr)));
-            auto name = first;
-            std::error_code ignored;
-            for (int i = 2; std::filesystem::exists(name, ignored); ++i) // Nobody else makes one: the folder is locked.
-                name = fmt::format("{}-{}", first, i);
-            return write_new(name, text);
+            return write_new(free_name_beside(m_path, label), text); // Nobody else takes it: the folder is locked.
         }
 
     private:

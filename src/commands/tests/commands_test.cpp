@@ -2,6 +2,7 @@
 #include "libs/platform/fake/user_folders.h"
 #include "src/commands/audio.h"
 #include "src/commands/command_table.h"
+#include "src/commands/history.h"
 #include "src/commands/settings.h"
 #include "src/overlay.h"
 #include "src/settings/settings.h"
@@ -38,6 +39,19 @@ protected:
     Shell shell;
     CommandDispatcher dispatcher { shell, command_table() };
 };
+
+TEST_F(Commands, ChangeWhatTheHistoryKeeps)
+{
+    shell.manage(HistoryManager::create(shell).value());
+    EXPECT_EQ(call("update_text_retention_period", R"({"period":"weeks"})"), "error: Invalid retention period: weeks");
+    EXPECT_EQ(stored("text_retention_period"), R"("never")");
+    HistoryEntry old;
+    old.transcription_text = "text";
+    ASSERT_TRUE(shell.find<HistoryManager>()->save_history_entry(old));
+    call("update_text_retention_period", R"({"period":"months3"})");
+    EXPECT_EQ(stored("text_retention_period"), R"("months3")");
+    EXPECT_EQ(shell.find<HistoryManager>()->get_entry_by_id(1).value(), std::nullopt);
+}
 
 TEST_F(Commands, ChangeSettings)
 {

@@ -1,0 +1,100 @@
+#pragma once
+#include "libs/base/error.h"
+
+#include <concepts>
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <initializer_list>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+
+struct sqlite3;
+struct sqlite3_stmt;
+
+namespace sorvek {
+
+// A value for a statement: an integer, a text or NULL. Texts are not copied.
+class SqlValue : public std::variant<std::monostate, std::int64_t, std::string_view> {
+public:
+    SqlValue(std::integral auto value)
+        : variant(static_cast<std::int64_t>(value))
+    {
+    }
+    SqlValue(std::string_view value)
+        : variant(value)
+    {
+    }
+    SqlValue(std::string const& value)
+        : variant(std::string_view { value })
+    {
+    }
+    template<typename Text>
+    SqlValue(std::optional<Text> const& value)
+    {
+        if (value)
+            emplace<std::string_view>(*value);
+    }
+};
+
+// One row of a result, valid inside the handler that gets it. Columns are found by name. SQLite would convert a value
+// of another type silently: here that is a failure of the database.
+class SqlRow {
+public:
+    std::int64_t integer(std::string_view column);
+    std::string text(std::string_view column);
+    std::optional<std::string> optional_text(std::string_view column);
+
+private:
+    friend class Database;
+    SqlRow(class Database& database, sqlite3_stmt* statement)
+        : m_database(database)
+        , m_statement(statement)
+    {
+    }
+    // The column's number, or -1 after a failure.
+    int find(std::string_view column, std::initializer_list<int> types);
+    std::optional<std::string> text_at(int column);
+
+    Database& m_database;
+    sqlite3_stmt* m_statement;
+};
+
+// A connection to an SQLite file, for one piece of work on one thread. The first failure ends the work: whatever
+// follows does nothing and gives empty values, a transaction that was begun is undone, and result() says what happened.
+//
+//     Database database { path };
+//     database.run("BEGIN IMMEDIATE");
+//     database.run("UPDATE prompts SET title = ?1 WHERE id = ?2", { title, id });
+//     database.run("COMMIT");
+//     return database.result();
+class Database {
+public:
+    // Makes the file if there is none. Waits up to 5 s whenever others keep it locked.
+    explicit Database(std::filesystem::path const&);
+    ~Database();
+    Database(Database const&) = delete;
+    Database& operator=(Database const&) = delete;
+
+    // Runs one statement.
+    void run(std::string_view sql, std::initializer_list<SqlValue> values = {},
+        std::function<void(SqlRow&)> const& on_row = {});
+    // Runs a statement whose only row has an integer named "value".
+    std::int64_t integer(std::string_view sql, std::initializer_list<SqlValue> values = {});
+    std::int64_t last_id() const; // of the last row that was inserted
+    std::int64_t changes() const; // the rows that the last statement changed
+
+    // Malformed: the file is damaged or no database. Unavailable: locked, no room, no rights.
+    Result<> result() const;
+    void fail(Error); // Ends the work for a reason of the caller's.
+
+private:
+    void fail_by_sqlite();
+
+    sqlite3* m_connection = nullptr;
+    std::optional<Error> m_failure;
+};
+
+}
