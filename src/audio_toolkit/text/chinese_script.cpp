@@ -35,7 +35,8 @@ namespace {
         std::string convert(std::string text)
         {
             std::call_once(m_is_loaded, [this] { load(); });
-            return m_converter ? m_converter->Convert(text) : text;
+            // OpenCC reads on behind a text that breaks off inside a character.
+            return m_converter ? m_converter->Convert(to_valid_utf8(text)) : text;
         }
 
     private:

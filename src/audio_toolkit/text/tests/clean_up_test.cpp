@@ -112,6 +112,7 @@ namespace {
         };
         for (auto const& [script, language, text, converted] : std::initializer_list<Case> {
                  { ChineseScript::TraditionalTw, "", "里面有台湾的信息", "裡面有臺灣的信息" },
+                 { ChineseScript::TraditionalTw, "zh", "台湾\xE5\x8F", "臺灣�" }, // cut off inside a character
                  { ChineseScript::TraditionalHk, "zh", "里面有台湾的信息", "裏面有台灣的信息" },
                  { ChineseScript::AsTranscribed, "zh", "里面有台湾的信息", "里面有台湾的信息" },
                  { ChineseScript::Simplified, "zh", "滑鼠・程式", "鼠标・程序" }, // in the mainland's own words
