@@ -9,9 +9,6 @@
 
 #include <set>
 
-#include <unicode/locid.h>
-#include <unicode/unistr.h>
-
 namespace sorvek {
 
 namespace {
@@ -20,26 +17,21 @@ namespace {
 
     constexpr std::string_view log_target = "tarvo_app_lib::managers::model";
 
-    std::string upper_case(char32_t letter)
-    {
-        std::string text; // "ß" becomes "SS".
-        icu::UnicodeString { static_cast<UChar32>(letter) }.toUpper(icu::Locale::getRoot()).toUTF8String(text);
-        return text;
-    }
-
     // "my-model_v2" is "My Model V2".
     std::string display_name(std::string_view stem)
     {
         std::string name;
         bool in_word = false;
         while (!stem.empty()) {
+            auto const from_here = stem;
             auto const c = take_code_point(stem);
             if (c == '-' || c == '_' || is_white_space(c)) {
                 in_word = false;
             } else if (in_word) {
                 append_code_point(name, c);
             } else {
-                name.append(name.empty() ? "" : " ").append(upper_case(c));
+                name.append(name.empty() ? "" : " ")
+                    .append(to_upper(from_here.substr(0, from_here.size() - stem.size())));
                 in_word = true;
             }
         }
