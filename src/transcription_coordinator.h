@@ -1,41 +1,135 @@
 #pragma once
 #include "libs/base/channel.h"
+#include "libs/base/thread.h"
+#include "libs/shell/shell.h"
 #include "src/settings/settings.h"
 
+#include <atomic>
 #include <variant>
 
 namespace sorvek {
 
-// What the coordinator's thread is told.
-struct ShortcutInput {
-    std::string binding_id; // "transcribe" or "transcribe_with_post_process"
-    std::string shortcut;
-    bool is_pressed = false;
-    ShortcutActivation activation {};
-    Clock::duration hold_threshold {};
-    bool is_synthetic = false; // No key was pressed: it comes from the command line.
-    Clock::time_point timestamp;
-};
-struct OperationCancelled {
-    bool was_recording = false;
-};
-struct ProcessingFinished { };
-using CoordinatorMessage = std::variant<ShortcutInput, OperationCancelled, ProcessingFinished>;
+// ---- What goes to the coordinator ----
 
-// The way to the thread that decides when a dictation starts and stops. Any thread; never blocks.
-class TranscriptionCoordinator {
+namespace coordinator_message {
+    // A shortcut of one of the two dictation bindings went down or up.
+    struct Input {
+        std::string binding_id;
+        std::string shortcut;
+        Clock::duration hold_threshold {}; // A shorter press is a tap, where the activation knows taps.
+        Clock::time_point timestamp;       // the sender's: a busy coordinator must not make a tap a hold
+        bool pressed = false;
+        bool synthetic = false; // from the command line, without a key that could bounce
+        ShortcutActivation activation {};
+        bool operator==(Input const&) const = default;
+    };
+    struct Cancelled {
+        bool was_recording = false;
+    };
+    struct ProcessingFinished { }; // The text is on its way, or there is none.
+}
+using CoordinatorMessage
+    = std::variant<coordinator_message::Input, coordinator_message::Cancelled, coordinator_message::ProcessingFinished>;
+
+// ---- What it decides ----
+
+// A recording to begin or to end.
+struct CoordinatorDecision {
+    enum class Kind { Start, Stop } kind;
+    std::string binding_id;
+    std::string shortcut;
+    bool operator==(CoordinatorDecision const&) const = default;
+};
+
+// Turns presses and releases into one dictation at a time. It only decides: the caller carries out what comes back, and
+// says begin_failed() when no recording came of a Start.
+class CoordinatorState {
 public:
-    explicit TranscriptionCoordinator(Sender<CoordinatorMessage> messages)
-        : m_messages(std::move(messages))
+    std::optional<CoordinatorDecision> handle(coordinator_message::Input const&);
+    void handle(coordinator_message::Cancelled const&);
+    // Begins the press that was remembered meanwhile, if there is one.
+    std::optional<CoordinatorDecision> handle(coordinator_message::ProcessingFinished const&);
+
+    // Until when to wait for the next message; then call release_expired().
+    Clock::time_point deadline() const { return m_pending_release ? m_pending_release->deadline : Clock::never; }
+    std::optional<CoordinatorDecision> release_expired();
+
+    void begin_failed(std::string_view binding_id);
+    // An exception came between: go on from here.
+    void recover(bool is_processing);
+
+    bool is_processing() const { return std::holds_alternative<Processing>(m_stage); }
+    // The recording goes on without a key being held.
+    bool is_locked() const
     {
+        auto const recording = std::get_if<Recording>(&m_stage);
+        return recording && recording->locked;
     }
 
-    void send_input(std::string binding_id, std::string shortcut, bool is_pressed, ShortcutActivation,
-        Clock::duration hold_threshold, bool is_synthetic) const;
-    void send(CoordinatorMessage) const;
+private:
+    struct Idle { };
+    struct Recording {
+        std::string binding_id;
+        Clock::time_point pressed_at;
+        bool locked = false;
+    };
+    struct Processing { };
+    // A release counts only if the key doesn't come down again at once: keys bounce.
+    struct PendingRelease {
+        std::string binding_id;
+        std::string shortcut;
+        Clock::time_point deadline;
+        Clock::time_point released_at;
+        Clock::duration hold_threshold;
+    };
+    // A press while an earlier dictation is still being transcribed.
+    struct RememberedPress {
+        std::string binding_id;
+        std::string shortcut;
+        Clock::time_point pressed_at;
+        bool start_locked = false;
+    };
+
+    std::optional<CoordinatorDecision> handle_press(coordinator_message::Input const&);
+    std::optional<CoordinatorDecision> handle_release(coordinator_message::Input const&, bool as_hold);
+    void handle_while_processing(coordinator_message::Input const&);
+    std::optional<CoordinatorDecision> resolve_tap_or_hold(std::string const& binding_id, std::string const& shortcut,
+        Clock::time_point released_at, Clock::duration hold_threshold);
+
+    std::variant<Idle, Recording, Processing> m_stage;
+    std::optional<PendingRelease> m_pending_release;
+    std::optional<RememberedPress> m_remembered_press;
+    std::optional<Clock::time_point> m_last_press_at;
+};
+
+// ---- The thread ----
+
+class ShortcutAction;
+
+// Managed by the shell from the start on. Any thread sends; nothing of it waits.
+class TranscriptionCoordinator {
+public:
+    ~TranscriptionCoordinator() { m_sender.reset(); } // On which the thread ends, and is waited for.
+    void send_input(std::string binding_id, std::string shortcut, bool pressed, ShortcutActivation,
+        Clock::duration hold_threshold, bool synthetic);
+    // One press that needs no release: from the command line or a second start.
+    void send_toggle(std::string binding_id);
+    void send(CoordinatorMessage);
+
+    // Dictations whose text is still being made.
+    std::atomic<int> sessions = 0;
 
 private:
-    Sender<CoordinatorMessage> m_messages;
+    friend Result<> start_coordinator(Shell&, std::function<std::shared_ptr<ShortcutAction>(std::string_view)>);
+    explicit TranscriptionCoordinator(Sender<CoordinatorMessage> sender)
+        : m_sender(std::move(sender))
+    {
+    }
+    std::optional<Sender<CoordinatorMessage>> m_sender;
+    Thread m_thread;
 };
+
+// Starts the thread that carries out the decisions with the bindings' actions. `find_action` is for tests.
+Result<> start_coordinator(Shell&, std::function<std::shared_ptr<ShortcutAction>(std::string_view)> find_action = {});
 
 }

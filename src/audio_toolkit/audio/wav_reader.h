@@ -27,6 +27,8 @@ public:
     static Result<WavReader> open(std::filesystem::path const&);
 
     WavFormat const& format() const { return m_format; }
+    // As the header claims, of all channels together.
+    std::size_t sample_count() const { return m_data_length / (m_format.bits_per_sample / 8); }
     // All samples of a file with 16-bit integers, from -1 to 1. Memory grows with what the file holds, not with what
     // its header claims.
     Result<std::vector<float>> read_16_bit();
