@@ -301,7 +301,7 @@ void TranscriptionCoordinator::send_toggle(std::string binding_id)
 Result<> start_coordinator(Shell& shell, std::function<std::shared_ptr<ShortcutAction>(std::string_view)> find_action)
 {
     auto [sender, messages] = make_channel<CoordinatorMessage>();
-    std::shared_ptr<TranscriptionCoordinator> const coordinator { new TranscriptionCoordinator { std::move(sender) } };
+    auto const coordinator = std::make_shared<TranscriptionCoordinator>(std::move(sender));
     shell.manage(coordinator);
     if (!find_action)
         find_action = find_shortcut_action;

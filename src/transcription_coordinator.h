@@ -109,6 +109,10 @@ class ShortcutAction;
 // Managed by the shell from the start on. Any thread sends; nothing of it waits.
 class TranscriptionCoordinator {
 public:
+    explicit TranscriptionCoordinator(Sender<CoordinatorMessage> sender)
+        : m_sender(std::move(sender))
+    {
+    }
     ~TranscriptionCoordinator() { m_sender.reset(); } // On which the thread ends, and is waited for.
     void send_input(std::string binding_id, std::string shortcut, bool pressed, ShortcutActivation,
         Clock::duration hold_threshold, bool synthetic);
@@ -121,10 +125,6 @@ public:
 
 private:
     friend Result<> start_coordinator(Shell&, std::function<std::shared_ptr<ShortcutAction>(std::string_view)>);
-    explicit TranscriptionCoordinator(Sender<CoordinatorMessage> sender)
-        : m_sender(std::move(sender))
-    {
-    }
     std::optional<Sender<CoordinatorMessage>> m_sender;
     Thread m_thread;
 };

@@ -34,8 +34,8 @@ namespace {
             keys->wait_until_heard();
             std::string seen;
             while (auto const message = messages->try_receive()) {
-                auto const& input = std::get<ShortcutInput>(*message);
-                seen += (input.is_pressed ? "+" : "-") + input.binding_id + " " + input.shortcut + " ";
+                auto const& input = std::get<coordinator_message::Input>(*message);
+                seen += (input.pressed ? "+" : "-") + input.binding_id + " " + input.shortcut + " ";
             }
             return seen;
         }
