@@ -59,7 +59,6 @@ std::int64_t Database::integer(std::string_view sql, std::initializer_list<SqlVa
 }
 
 std::int64_t Database::last_id() const { return m_failure ? 0 : sqlite3_last_insert_rowid(m_connection); }
-std::int64_t Database::changes() const { return m_failure ? 0 : sqlite3_changes64(m_connection); }
 
 Result<> Database::result() const { return m_failure ? Result<> { std::unexpected(*m_failure) } : Result<> {}; }
 

@@ -84,7 +84,6 @@ public:
     // Runs a statement whose only row has an integer named "value".
     std::int64_t integer(std::string_view sql, std::initializer_list<SqlValue> values = {});
     std::int64_t last_id() const; // of the last row that was inserted
-    std::int64_t changes() const; // the rows that the last statement changed
 
     // Malformed: the file is damaged or no database. Unavailable: locked, no room, no rights.
     Result<> result() const;

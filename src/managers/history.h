@@ -9,9 +9,12 @@ namespace sorvek {
 
 // What was dictated: texts in history.db, recordings in the folder beside it.
 //
-//     auto const entry = history->save_history_entry({ .file_name = "tarvo-1741183620.wav", .timestamp = 1741183620,
-//         .transcription_text = text });
-//     …                               // deliver the text: the clean-up may take as long as a big history is
+//     HistoryEntry entry;
+//     entry.file_name = "tarvo-1741183620.wav"; // in recordings_dir(); empty: no recording
+//     entry.timestamp = 1741183620;
+//     entry.transcription_text = text;
+//     auto const saved = history->save_history_entry(entry);
+//     …                                         // Deliver the text first: a big history takes a while to clean up.
 //     history->cleanup_history();
 //
 // Any thread may call any member. All of them wait for the disk, and up to 5 s for others who write.
