@@ -1,8 +1,13 @@
 #include "src/managers/audio.h"
+#include "libs/base/tests/temporary_folder.h"
 #include "libs/base/thread.h"
 #include "libs/platform/fake/store_file.h"
+#include "src/audio_toolkit/audio/decode.h"
+#include "src/audio_toolkit/audio/media_file.h"
 #include "src/settings/settings.h"
+#include "tools/bench/compare.h"
 
+#include <cstdlib>
 #include <ctime>
 #include <thread>
 
@@ -132,5 +137,21 @@ static void audio_record(benchmark::State& state)
     recordings.stop();
 }
 BENCHMARK(audio_record)->UseManualTime()->Unit(benchmark::kMillisecond)->Iterations(1);
+
+// Ten minutes of MP3 as a recording's samples, against their decoding alone. Aim: a "ratio" under 4.
+static void audio_decode(benchmark::State& state)
+{
+    TemporaryFolder const folder;
+    auto const path = folder / "long.mp3";
+    if (std::system(("ffmpeg -v error -f lavfi -i anoisesrc=d=600:r=44100:a=0.1 -ac 2 " + path.string()).c_str()) != 0)
+        return state.SkipWithError("ffmpeg made no file");
+    compare(
+        state, [&] { benchmark::DoNotOptimize(decode_audio_file(path).value()); },
+        [&] {
+            auto const file = MediaFile::open(path).value();
+            while (file->next_block().value()) { }
+        });
+}
+BENCHMARK(audio_decode)->UseManualTime()->Unit(benchmark::kMillisecond)->Iterations(3);
 
 }

@@ -250,6 +250,7 @@ class PulseInput : public AudioInput {
 public:
     PulseInput(Context context, std::uint32_t sample_rate, std::uint16_t channels, AudioInputHandlers handlers)
         : m_handlers(std::move(handlers))
+        , m_channels(channels)
         , m_stream(std::move(context), "Microphone", sample_rate, channels)
     {
     }
@@ -264,11 +265,16 @@ public:
         constexpr auto unset = static_cast<std::uint32_t>(-1);
         pa_buffer_attr const buffer { m_stream.bytes(buffer_length), unset, unset, unset,
             m_stream.bytes(packet_length) };
-        // Without DONT_MOVE the stream of a microphone that goes is moved to what the loudspeakers play.
-        constexpr auto flags = PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE | PA_STREAM_NO_REMAP_CHANNELS;
+        // Without DONT_MOVE the stream of a microphone that goes is moved to what the loudspeakers play, and without
+        // FIX_CHANNELS channels are mixed by what the server takes for their places.
+        constexpr auto flags = PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE | PA_STREAM_FIX_CHANNELS;
         if (pa_stream_connect_record(stream, source, &buffer, static_cast<pa_stream_flags_t>(flags)) < 0)
             return fail(m_stream.context());
-        return m_stream.wait_until_ready(deadline, [this](AudioFailure failure) { m_handlers.on_failure(failure); });
+        auto ready
+            = m_stream.wait_until_ready(deadline, [this](AudioFailure failure) { m_handlers.on_failure(failure); });
+        if (ready && pa_stream_get_sample_spec(stream)->channels != m_channels) // It has changed since it was listed.
+            return std::unexpected(AudioFailure::UnsupportedFormat);
+        return ready;
     }
 
 private:
@@ -292,6 +298,7 @@ private:
     }
 
     AudioInputHandlers m_handlers;
+    std::uint16_t m_channels;
     std::vector<float> m_silence;
     std::chrono::steady_clock::time_point m_last_read = std::chrono::steady_clock::now();
     Stream m_stream; // the last: its callbacks use the others
