@@ -102,6 +102,34 @@ namespace {
         EXPECT_FALSE(is_muted());
     }
 
+    TEST_F(SoundServerTest, PlaysFeedbackUntilItIsHeard)
+    {
+        ASSERT_TRUE(run("pactl load-module module-remap-source master=spk.monitor source_name=ear "
+                        "source_properties=device.description=Ear >/dev/null"));
+        struct Case {
+            std::optional<std::string> output;
+            float volume, peak;
+        };
+        for (auto const& c : {
+                 Case { {}, 1, 0.25F },
+                 Case { "Speakers", 0.5F, 0.125F },
+                 Case { "Unplugged", 1, 0.25F },
+                 Case { "MicFeed", 1, 0 },
+             }) {
+            update_settings(shell, [&](AppSettings& settings) {
+                settings.selected_microphone = "Ear";
+                settings.selected_output_device = c.output;
+                settings.audio_feedback_volume = c.volume;
+            });
+            create();
+            start();
+            play_sound(shell, "resources/marimba_start.wav");
+            auto const samples = stop();
+            EXPECT_NEAR(std::ranges::max(samples), c.peak, 0.01) << c.output.value_or("default");
+            EXPECT_LT(std::abs(samples.back()), 0.01) << "the sound was over";
+        }
+    }
+
     TEST_F(SoundServerTest, DoesNotWaitForAServerThatHangs)
     {
         services.recorder_timeouts.open = 200ms;
