@@ -22,7 +22,8 @@ namespace {
 
 }
 
-Result<TranscriptionOutput> TranscriptionManager::transcribe_samples(Clock::time_point start, SharedSamples samples)
+Result<TranscriptionOutput> TranscriptionManager::transcribe_samples(
+    Clock::time_point start, SharedSamples const& samples)
 {
     auto const in_use = keep_loaded();
     auto const length = samples->size();
@@ -73,10 +74,8 @@ Result<TranscriptionManager::Run> TranscriptionManager::prepare_run(std::span<fl
         if (!loaded)
             return fail(Error::Kind::Unavailable, "Model is not loaded for transcription.");
         run.loaded = std::move(*loaded);
-        run.model_id = m_current_model.value_or("");
+        run.model_id = m_current_model.value_or(m_models->selected_model());
     }
-    if (run.model_id.empty())
-        run.model_id = m_models->selected_model();
     run.settings = load_settings(m_shell);
 
     auto model = m_models->get_model_info(run.model_id).value_or(ModelInfo {});

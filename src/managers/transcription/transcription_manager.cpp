@@ -231,11 +231,12 @@ Registration TranscriptionManager::keep_loaded()
 void TranscriptionManager::watch_idle_model(std::stop_token const& stop)
 {
     log_debug(log_target, "Idle watcher thread started");
-    std::mutex mutex; // of its own: nobody else has anything to say to this thread
-    std::condition_variable_any never;
-    std::unique_lock lock { mutex };
-    while (!never.wait_for(lock, stop, idle_check_interval, [&] { return stop.stop_requested(); }))
+    std::unique_lock lock { m_mutex };
+    while (!m_changed.wait_for(lock, stop, idle_check_interval, [&] { return stop.stop_requested(); })) {
+        lock.unlock();
         unload_idle_model();
+        lock.lock();
+    }
     log_debug(log_target, "Idle watcher thread shutting down gracefully");
 }
 

@@ -52,7 +52,7 @@ public:
 
     // Waits for a load that is under way, then for the engine: minutes for an hour of audio. `start` is when the user
     // began to wait. A cancel, and nothing else, fails with Cancelled.
-    Result<TranscriptionOutput> transcribe_samples(Clock::time_point start, SharedSamples);
+    Result<TranscriptionOutput> transcribe_samples(Clock::time_point start, SharedSamples const&);
 
     // Unloads the model if the settings want that after each use. `reason` is for the log: "transcription". Never
     // blocks.
