@@ -5,6 +5,7 @@
 #include "src/managers/model/model_manager.h"
 #include "src/managers/transcription/accelerators.h"
 #include "src/managers/transcription/transcription_manager.h"
+#include "src/start.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -178,6 +179,7 @@ namespace {
 
     Outcome<> run_commands(Shell& shell, CliArgs const& args)
     {
+        log_start_diagnostics();
         share_settings_file(shell);
         auto const models = ModelManager::create(shell, ModelManager::Selection::Private);
         if (!models)
@@ -187,7 +189,7 @@ namespace {
         if (args.list_devices || args.transcribe_file) {
             auto created = TranscriptionManager::create(shell, *models);
             if (!created)
-                return refuse(failed, "{}", created.error().full_text());
+                return refuse(failed, "Failed to initialize transcription manager: {}", created.error().full_text());
             transcription = std::move(*created);
         }
 
