@@ -41,23 +41,6 @@ namespace {
             sound.samples.insert(sound.samples.end(), (*block)->samples.begin(), (*block)->samples.end());
         }
     }
-
-    Result<> play_feedback_sound(AppSettings const& settings, std::filesystem::path const& path)
-    {
-        auto sound = load_sound(path);
-        if (!sound)
-            return std::unexpected(sound.error());
-        for (auto& sample : sound->samples)
-            sample *= settings.audio_feedback_volume;
-        auto const output = open_feedback_output(
-            system_audio(), settings.selected_output_device, sound->sample_rate, sound->channels);
-        auto played = output ? (*output)->play(sound->samples) : AudioResult<> { std::unexpected(output.error()) };
-        if (played)
-            played = (*output)->wait_until_heard();
-        if (!played)
-            return fail(audio_failure_text(played.error()));
-        return {};
-    }
 }
 
 std::optional<std::filesystem::path> resolve_feedback_sound_path(SoundTheme theme, FeedbackSound sound)
@@ -77,27 +60,46 @@ std::optional<std::filesystem::path> resolve_feedback_sound_path(SoundTheme them
     std::unreachable();
 }
 
+Result<> play_feedback_sound(Shell& shell, std::filesystem::path const& path)
+{
+    auto const settings = load_settings(shell);
+    auto sound = load_sound(path);
+    if (!sound)
+        return std::unexpected(sound.error());
+    for (auto& sample : sound->samples)
+        sample *= settings.audio_feedback_volume;
+    auto const output = open_feedback_output(settings.selected_output_device, sound->sample_rate, sound->channels);
+    if (!output)
+        return fail(audio_failure_text(output.error()));
+    auto played = (*output)->play(sound->samples);
+    if (played)
+        played = (*output)->wait_until_heard();
+    if (!played)
+        return fail(audio_failure_text(played.error()));
+    return {};
+}
+
 void play_sound(Shell& shell, std::filesystem::path const& path)
 {
-    if (auto const played = play_feedback_sound(load_settings(shell), path); !played)
+    if (auto const played = play_feedback_sound(shell, path); !played)
         log_error(log_target, "Failed to play sound '{}': {}", path.string(), played.error().full_text());
 }
 
-AudioResult<std::unique_ptr<AudioOutput>> open_feedback_output(AudioSystem& audio,
+AudioResult<std::unique_ptr<AudioOutput>> open_feedback_output(
     std::optional<std::string> const& selected_device, std::uint32_t sample_rate, std::uint16_t channels)
 {
     if (!selected_device || selected_device == "Default") {
         log_debug(log_target, "Using default device");
-        return audio.open_output({}, sample_rate, channels);
+        return system_audio().open_output({}, sample_rate, channels);
     }
-    auto const outputs = audio.endpoints(AudioFlow::Output, list_limit);
+    auto const outputs = system_audio().endpoints(AudioFlow::Output, list_limit);
     if (!outputs)
         return std::unexpected(outputs.error());
     auto const found = std::ranges::find(*outputs, *selected_device, &AudioEndpoint::name);
     if (found != outputs->end())
-        return audio.open_output(found->id, sample_rate, channels);
+        return system_audio().open_output(found->id, sample_rate, channels);
     log_warn(log_target, "Device '{}' not found, using default device", *selected_device);
-    return audio.open_output({}, sample_rate, channels);
+    return system_audio().open_output({}, sample_rate, channels);
 }
 
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include "libs/base/error.h"
 #include "libs/platform/audio.h"
 
 #include <filesystem>
@@ -16,11 +17,13 @@ enum class FeedbackSound { Start, Stop };
 std::optional<std::filesystem::path> resolve_feedback_sound_path(SoundTheme, FeedbackSound);
 
 // Plays the file on the output and with the volume that the user chose. Returns once it was heard: for a worker, not
-// for the main thread. A failure goes to the log.
+// for the main thread.
+Result<> play_feedback_sound(Shell&, std::filesystem::path const&);
+// The same, with a failure that goes to the log.
 void play_sound(Shell&, std::filesystem::path const&);
 
 // The output of that name, or the default one: the settings keep names, and "Default" for none.
 AudioResult<std::unique_ptr<AudioOutput>> open_feedback_output(
-    AudioSystem&, std::optional<std::string> const& selected_device, std::uint32_t sample_rate, std::uint16_t channels);
+    std::optional<std::string> const& selected_device, std::uint32_t sample_rate, std::uint16_t channels);
 
 }

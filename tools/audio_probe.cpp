@@ -161,8 +161,7 @@ Result<> play(Shell& shell, std::string const& name)
     auto const path = resolve_feedback_sound_path(load_settings(shell).sound_theme, sound);
     if (!path)
         return fail("the user has no data folder");
-    play_sound(shell, *path);
-    return {};
+    return play_feedback_sound(shell, *path);
 }
 
 Result<> run_command(Shell& shell, Options const& options)

@@ -3,22 +3,23 @@
 
 namespace sorvek {
 
-// Sound that a test steers: it lists what the test says, and hands out the handlers of what is recorded.
+// Microphones that a test steers. There are no loudspeakers.
 class FakeAudio : public AudioSystem {
 public:
-    std::vector<AudioEndpoint> inputs;
-    std::vector<AudioEndpoint> outputs;
-    std::optional<AudioFailure> failure;      // of every call
-    AudioInputHandlers recording;             // of the last stream that was opened
-    std::optional<std::string> opened_output; // what the last output was opened with
+    std::vector<AudioEndpoint> microphones;
+    std::optional<AudioFailure> failure; // of every call
+    AudioInputHandlers recording;        // of the last stream that was opened
 
     AudioResult<std::vector<AudioEndpoint>> endpoints(AudioFlow flow, std::chrono::nanoseconds) override
     {
         if (failure)
             return std::unexpected(*failure);
-        return flow == AudioFlow::Input ? inputs : outputs;
+        return flow == AudioFlow::Input ? microphones : std::vector<AudioEndpoint> {};
     }
-    AudioResult<> set_muted(std::string const&, bool, std::chrono::nanoseconds) override { return {}; }
+    AudioResult<> set_muted(std::string const&, bool, std::chrono::nanoseconds) override
+    {
+        return std::unexpected(AudioFailure::NotFound);
+    }
     AudioResult<std::unique_ptr<AudioInput>> open_input(AudioEndpoint const&, AudioInputHandlers handlers) override
     {
         if (failure)
@@ -27,12 +28,9 @@ public:
         return std::make_unique<AudioInput>();
     }
     AudioResult<std::unique_ptr<AudioOutput>> open_output(
-        std::optional<std::string> const& id, std::uint32_t, std::uint16_t) override
+        std::optional<std::string> const&, std::uint32_t, std::uint16_t) override
     {
-        if (failure)
-            return std::unexpected(*failure);
-        opened_output = id;
-        return nullptr;
+        return std::unexpected(AudioFailure::NotFound);
     }
 };
 

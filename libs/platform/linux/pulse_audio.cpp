@@ -111,7 +111,6 @@ private:
 
 struct Unref {
     void operator()(pa_context* context) const { pa_context_unref(context); }
-    void operator()(pa_stream* stream) const { pa_stream_unref(stream); }
 };
 using Context = std::unique_ptr<pa_context, Unref>;
 
@@ -199,14 +198,15 @@ public:
     Stream(Stream const&) = delete;
     ~Stream()
     {
-        if (!m_stream)
-            return;
         std::lock_guard const lock { loop() };
-        pa_stream_set_state_callback(m_stream, nullptr, nullptr);
-        pa_stream_set_read_callback(m_stream, nullptr, nullptr);
-        pa_stream_set_write_callback(m_stream, nullptr, nullptr);
-        pa_stream_disconnect(m_stream);
-        pa_stream_unref(m_stream);
+        if (m_stream) {
+            pa_stream_set_state_callback(m_stream, nullptr, nullptr);
+            pa_stream_set_read_callback(m_stream, nullptr, nullptr);
+            pa_stream_set_write_callback(m_stream, nullptr, nullptr);
+            pa_stream_disconnect(m_stream);
+            pa_stream_unref(m_stream);
+        }
+        m_context.reset(); // while the lock is held
     }
 
     pa_stream* get() const { return m_stream; }

@@ -11,7 +11,7 @@ namespace {
     TEST(CaptureBackend, ListsAndFindsMicrophones)
     {
         FakeAudio audio;
-        audio.inputs = {
+        audio.microphones = {
             { .id = "usb.1", .name = "Headset", .sample_rate = 48'000, .channels = 1 },
             { .id = "usb.2", .name = "Headset", .sample_rate = 44'100, .channels = 2, .is_default = true },
         };
@@ -28,7 +28,7 @@ namespace {
         EXPECT_EQ(
             error("pulse:USB.1"), (CaptureBackendError { "No input device with ID pulse:USB.1", DeviceUnavailable }));
         CaptureBackendError const none { "No input device found", DeviceUnavailable };
-        audio.inputs.pop_back();
+        audio.microphones.pop_back();
         EXPECT_EQ(error({}), none);
         audio.failure = AudioFailure::ServiceNotRunning;
         EXPECT_EQ(error({}), none);
@@ -60,7 +60,7 @@ namespace {
                  Case { AudioFailure::TimedOut, Other, "No answer came from the sound server. (os error -2147023436)" },
              }) {
             FakeAudio audio;
-            audio.inputs = { { .id = "mic", .is_default = true } };
+            audio.microphones = { { .id = "mic", .is_default = true } };
             auto const start = [&](ErrorCallback on_error) {
                 auto const opened = make_capture_backend(audio)->open_input_device({});
                 return (*opened)->start_capture_stream([](auto) {}, std::move(on_error));

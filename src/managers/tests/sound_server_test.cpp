@@ -32,7 +32,7 @@ namespace {
         std::vector<float> tone(24'000);
         for (std::size_t i = 0; i < tone.size(); ++i)
             tone[i] = std::sin(2 * std::numbers::pi_v<float> * 500 / 48'000 * static_cast<float>(i)) / 2;
-        auto const output = open_feedback_output(system_audio(), "MicFeed", 48'000, 1);
+        auto const output = open_feedback_output("MicFeed", 48'000, 1);
         ASSERT_TRUE(output && (*output)->play(tone) && (*output)->wait_until_heard());
     }
 
