@@ -2,25 +2,33 @@
 
 #include "libs/base/log_targets.h"
 #include "src/cli.h"
+#include "src/managers/audio.h"
 #include "src/managers/history.h"
+#include "src/managers/model/model_manager.h"
+#include "src/managers/transcription/transcription_manager.h"
 #include "src/notices.h"
 #include "src/overlay.h"
 #include "src/settings/settings.h"
 #include "src/start.h"
+#include "src/transcription_coordinator.h"
 #include "src/tray.h"
+
+#include <cstdio>
 
 namespace sorvek {
 
 namespace {
     // Without any of its managers the program can't do its work.
-    template<typename Manager>
-    void manage_or_exit(Shell& shell, std::string_view name, Result<std::shared_ptr<Manager>> manager)
+    template<typename T>
+    T or_exit(Shell& shell, std::string_view name, Result<T> created)
     {
-        if (!manager) {
-            log_error("tarvo_app_lib", "Failed to initialize {}: {}", name, manager.error().full_text());
+        if (!created) {
+            auto const error = fmt::format("Failed to initialize {}: {}", name, created.error().full_text());
+            log_error("tarvo_app_lib", "{}", error);
+            std::fprintf(stderr, "%s\n", error.c_str());
             shell.exit_now(101);
         }
-        shell.manage(std::move(*manager));
+        return std::move(created).value();
     }
 }
 
@@ -36,7 +44,20 @@ void initialize_core_logic(Shell& shell, CliArgs const& args)
     FILE_LOG_LEVEL = static_cast<std::uint8_t>(args.debug ? LogLevel::Trace : settings.log_level);
     DEBUG_MODE = args.debug || settings.debug_mode;
     OVERLAY_ENABLED = settings.overlay_style != OverlayStyle::None;
-    manage_or_exit(shell, "history manager", HistoryManager::create(shell));
+
+    or_exit(shell, "coordinator", start_coordinator(shell));
+    auto const models = or_exit(shell, "model manager", ModelManager::create(shell, ModelManager::Selection::Stored));
+    shell.manage(models);
+    shell.manage(or_exit(shell, "transcription manager", TranscriptionManager::create(shell, models)));
+    auto const audio = AudioRecordingManager::create(
+        shell, [&shell](auto levels) { emit_mic_level(shell, levels); }, [](auto) {});
+    shell.manage(audio);
+    shell.at_end([audio] { audio->shut_down(); }).keep();
+    shell.manage(or_exit(shell, "history manager", HistoryManager::create(shell)));
+
+    // The tray's menu tells what models there are.
+    for (auto const* const event : { "model-state-changed", "model-download-complete", "model-deleted" })
+        shell.listen(event, [&shell](std::string const&) { request_tray_sync(shell); }).keep();
 }
 
 }

@@ -4,15 +4,18 @@
 #include "src/actions.h"
 #include "src/cli.h"
 #include "src/main_window.h"
+#include "src/transcription_coordinator.h"
 
 #include <algorithm>
 
 namespace sorvek {
 
-// As if the binding's shortcut was pressed in the mode "toggle".
-static void toggle_dictation(Shell&, std::string_view)
+static void toggle_dictation(Shell& shell, std::string binding_id)
 {
-    log_warn("tarvo_app_lib::signal_handle", "TranscriptionCoordinator not initialized");
+    if (auto const coordinator = shell.find<TranscriptionCoordinator>())
+        coordinator->send_toggle(std::move(binding_id));
+    else
+        log_warn("tarvo_app_lib::signal_handle", "TranscriptionCoordinator not initialized");
 }
 
 void handle_second_instance(Shell& shell, std::span<std::string const> arguments)

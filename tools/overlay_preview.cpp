@@ -3,11 +3,10 @@
 //     overlay_preview streaming
 #include "app/desktop/windows.h"
 #include "libs/shell/gtk/gtk_main_loop.h"
-#include "src/cli.h"
-#include "src/core.h"
 #include "src/managers/transcription/transcription_records.h"
 #include "src/overlay.h"
 #include "src/reader/reader_records.h"
+#include "src/settings/settings.h"
 #include "src/start.h"
 
 #include <algorithm>
@@ -96,7 +95,6 @@ int main(int count, char** arguments)
     Preview preview { shell, arguments[1] };
     shell.exit_now(shell.run(loop, [&] {
         open_windows(shell);
-        initialize_core_logic(shell, {});
         preview.begin();
     }));
 }

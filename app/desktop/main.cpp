@@ -2,10 +2,12 @@
 
 #include "app/desktop/windows.h"
 #include "libs/platform/autostart.h"
+#include "libs/platform/linux/x11_keyboard.h"
 #include "libs/shell/gtk/gtk_main_loop.h"
 #include "src/commands/audio.h"
 #include "src/core.h"
 #include "src/main_window.h"
+#include "src/managers/transcription/accelerators.h"
 #include "src/second_start.h"
 
 #include <cstdio>
@@ -20,8 +22,10 @@ static bool microphone_is_denied()
 
 static void set_up(Shell& shell, CliArgs const& args)
 {
-    open_windows(shell); // First: the pages' processes start while the rest is made.
+    open_windows(shell); // First: the pages' process starts while the rest is made.
+    shell.manage(std::make_shared<OpenKeyboard>(open_x11_keyboard));
     initialize_core_logic(shell, args);
+    shell.spawn([&shell] { warm_compute_device_cache(shell); });
     open_tray_icon(shell);
     auto const settings = load_settings(shell);
     apply_window_theme(shell, settings.theme);
