@@ -2,14 +2,12 @@
 
 #include "libs/base/file.h"
 #include "libs/platform/folders.h"
+#include "libs/platform/linux/crypto_module.h"
+#include "libs/platform/module.h"
 
-#include <memory>
 #include <mutex>
-#include <optional>
 
 #include <fcntl.h>
-#include <openssl/evp.h>
-#include <openssl/rand.h>
 #include <unistd.h>
 
 #include <fmt/format.h>
@@ -18,13 +16,8 @@ namespace sorvek {
 
 namespace {
 
-    constexpr std::string_view prefix = "protected:v1:"; // then Base64 of nonce, encrypted bytes and tag
-    constexpr std::size_t key_size = 32;                 // AES-256-GCM
-    constexpr std::size_t nonce_size = 12;
-    constexpr std::size_t tag_size = 16;
-
-    unsigned char const* bytes(std::string_view text) { return reinterpret_cast<unsigned char const*>(text.data()); }
-    unsigned char* bytes(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
+    constexpr std::string_view prefix = "protected:v1:"; // then what sorvek_encrypt makes
+    constexpr std::size_t key_size = 32;
 
     // Makes the key file unless it is there. Two processes may try at once: whoever links first has made it.
     Result<> make_key_file(std::filesystem::path const& path)
@@ -32,8 +25,8 @@ namespace {
         std::error_code error;
         std::filesystem::create_directories(path.parent_path(), error);
         std::string key(key_size, '\0');
-        if (RAND_bytes(bytes(key), key_size) != 1)
-            return fail("no random bytes");
+        if (getentropy(key.data(), key_size) != 0)
+            return fail(system_error_text(errno));
 
         auto aside = path.string() + ".XXXXXX";
         FileDescriptor const file { mkostemp(aside.data(), O_CLOEXEC) }; // mode 0600
@@ -75,36 +68,13 @@ namespace {
         return read;
     }
 
-    using Cipher = std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)>;
-
-    // `encrypts` 1 or 0, as OpenSSL has it.
-    Cipher start_cipher(std::string_view key, std::string_view nonce, int encrypts)
+    template<typename Function>
+    Result<Function*> crypto_function(char const* name)
     {
-        static EVP_CIPHER* const algorithm = EVP_CIPHER_fetch(nullptr, "AES-256-GCM", nullptr);
-        Cipher cipher { EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free };
-        if (!cipher || EVP_CipherInit_ex2(cipher.get(), algorithm, bytes(key), bytes(nonce), encrypts, nullptr) != 1)
-            return { nullptr, EVP_CIPHER_CTX_free };
-        return cipher;
-    }
-
-    std::string to_base64(std::string_view data)
-    {
-        std::string text((data.size() + 2) / 3 * 4 + 1, '\0'); // OpenSSL ends it with a NUL.
-        EVP_EncodeBlock(bytes(text), bytes(data), static_cast<int>(data.size()));
-        text.pop_back();
-        return text;
-    }
-
-    std::optional<std::string> from_base64(std::string_view text)
-    {
-        std::string data(text.size() / 4 * 3, '\0');
-        if (text.size() % 4 != 0 || EVP_DecodeBlock(bytes(data), bytes(text), static_cast<int>(text.size())) < 0)
-            return {};
-        for (int i = 0; i < 2 && text.ends_with('='); ++i) { // OpenSSL counts what stands for nothing.
-            text.remove_suffix(1);
-            data.pop_back();
-        }
-        return data;
+        auto const function = module_function("crypto", name);
+        if (!function)
+            return std::unexpected(function.error());
+        return reinterpret_cast<Function*>(*function);
     }
 
 }
@@ -113,43 +83,31 @@ bool is_protected(std::string_view text) { return text.starts_with(prefix); }
 
 Result<std::string> protect(std::string_view secret)
 {
+    static auto const encrypt = crypto_function<decltype(sorvek_encrypt)>("sorvek_encrypt");
+    if (!encrypt)
+        return std::unexpected(encrypt.error());
     auto const key = machine_key(true);
     if (!key)
         return key;
-    std::string data(nonce_size + secret.size() + tag_size, '\0');
-    auto* const encrypted = bytes(data) + nonce_size;
-    int count = 0;
-    int rest = 0;
-    if (RAND_bytes(bytes(data), nonce_size) != 1)
-        return fail("no random bytes");
-    auto const cipher = start_cipher(*key, data, 1);
-    if (!cipher
-        || EVP_EncryptUpdate(cipher.get(), encrypted, &count, bytes(secret), static_cast<int>(secret.size())) != 1
-        || EVP_EncryptFinal_ex(cipher.get(), encrypted + count, &rest) != 1
-        || EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_GCM_GET_TAG, tag_size, encrypted + secret.size()) != 1)
+    std::string text;
+    if (!(*encrypt)(*key, secret, text))
         return fail("encrypting failed");
-    return std::string(prefix) + to_base64(data);
+    return std::string(prefix) + text;
 }
 
 Result<std::string> unprotect(std::string_view text)
 {
-    auto data = is_protected(text) ? from_base64(text.substr(prefix.size())) : std::nullopt;
-    if (!data || data->size() < nonce_size + tag_size)
+    if (!is_protected(text))
         return fail(Error::Kind::Malformed, "not a protected text");
+    static auto const decrypt = crypto_function<decltype(sorvek_decrypt)>("sorvek_decrypt");
+    if (!decrypt)
+        return std::unexpected(decrypt.error());
     auto const key = machine_key(false);
     if (!key)
         return key;
-    std::string secret(data->size() - nonce_size - tag_size, '\0');
-    auto const* const encrypted = bytes(*data) + nonce_size;
-    auto* const tag = bytes(*data) + nonce_size + secret.size();
-    int count = 0;
-    int rest = 0;
-    auto const cipher = start_cipher(*key, *data, 0);
-    if (!cipher
-        || EVP_DecryptUpdate(cipher.get(), bytes(secret), &count, encrypted, static_cast<int>(secret.size())) != 1
-        || EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_GCM_SET_TAG, tag_size, tag) != 1
-        || EVP_DecryptFinal_ex(cipher.get(), bytes(secret) + count, &rest) != 1)
-        return fail(Error::Kind::Malformed, "protected by another user or machine");
+    std::string secret;
+    if (!(*decrypt)(*key, text.substr(prefix.size()), secret))
+        return fail(Error::Kind::Malformed, "damaged, or protected by another user or machine");
     return secret;
 }
 

@@ -7,6 +7,7 @@
 #include <fstream>
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
 
 // The real supervisor with real workers, whose engine fails on demand.
 namespace sorvek {
@@ -16,7 +17,7 @@ namespace {
     constexpr auto model_path = "resources/models/english-small.gguf";
 
     struct MemoryLog : LogSink {
-        bool passes(LogLevel level, std::string_view) const override { return level <= LogLevel::Info; }
+        bool passes(LogLevel level, std::string_view) const override { return level <= LogLevel::Debug; }
         void write(LogRecord const& record) override
         {
             std::lock_guard const lock { mutex };
@@ -26,6 +27,12 @@ namespace {
         {
             std::lock_guard const lock { mutex };
             return text.find(wanted) != text.npos;
+        }
+        pid_t newest_worker()
+        {
+            constexpr std::string_view before_pid = "Started transcription worker (pid ";
+            std::lock_guard const lock { mutex };
+            return std::stoi(text.substr(text.rfind(before_pid) + before_pid.size()));
         }
         std::mutex mutex;
         std::string text;
@@ -140,9 +147,10 @@ namespace {
         set_rules("gpu 8192\n");
         start();
         ASSERT_TRUE(load());
-        ASSERT_EQ(system("pkill -KILL -P $PPID -f transcribe-worke[r]"
-                         "&& while pgrep -P $PPID -f transcribe-worke[r]; do sleep 0.02; done"),
-            0);
+        auto const pid = log->newest_worker();
+        ASSERT_EQ(kill(pid, SIGKILL), 0);
+        siginfo_t end {};
+        ASSERT_EQ(waitid(P_PID, static_cast<id_t>(pid), &end, WEXITED | WNOWAIT), 0); // The supervisor collects it.
         EXPECT_TRUE(run());
         EXPECT_FALSE(engine->gpu_unavailable);
     }
