@@ -313,7 +313,7 @@ void append_quoted(std::string& out, std::string_view text)
         if (c == '"' || c == '\\') {
             replace(i, 0, "\\");
         } else if (c < 0x20) {
-            constexpr std::string_view short_names = "btn\0fr"; // for 8 to 13
+            constexpr char short_names[] = "btn\0fr"; // for 8 to 13
             constexpr std::string_view hex = "0123456789abcdef";
             char const escape[] = { '\\', 'u', '0', '0', hex[c >> 4], hex[c & 15] };
             if (c >= 8 && c <= 13 && short_names[c - 8])
