@@ -14,6 +14,7 @@ namespace {
     constexpr double zero_crossings = 24; // on each side
     constexpr double cutoff = 0.95;       // of the lower Nyquist frequency
     constexpr double phases = 512;        // between two frames at the lower rate
+    constexpr std::uint64_t most_exact_phases = 1024;
 
     using Four = float __attribute__((vector_size(16)));
     Four load(float const* from)
@@ -44,7 +45,9 @@ Resampler::Resampler(std::uint32_t input_rate, std::uint32_t output_rate, std::s
     auto const bandwidth = cutoff * std::min(1.0, static_cast<double>(output_rate) / input_rate);
     auto const half_width = zero_crossings / bandwidth;
     m_reach = (static_cast<std::size_t>(std::ceil(half_width)) + 3) / 4 * 4;
-    m_phases = static_cast<std::size_t>(std::ceil(phases * bandwidth));
+    // Usual rates meet few different phases: with a row for each, none has to be made of two.
+    m_phases
+        = m_output_rate <= most_exact_phases ? m_output_rate : static_cast<std::size_t>(std::ceil(phases * bandwidth));
 
     auto const taps = 2 * m_reach;
     m_filter.resize((m_phases + 1) * taps);
@@ -106,11 +109,19 @@ void Resampler::produce(std::uint64_t end, std::vector<float>& output)
 {
     auto const taps = 2 * m_reach;
     auto const available = m_input_start + m_input.front().size();
-    auto first = m_frames_out * m_input_rate / m_output_rate + 1; // of the input that the next output frame needs
+    // Where the next output frame lies. Counted on from frame to frame: dividing costs more than the filter.
+    auto first = m_frames_out * m_input_rate / m_output_rate + 1; // of the input that it needs
+    auto offset = m_frames_out * m_input_rate % m_output_rate;    // between two of them, in parts of m_output_rate
+    auto const step = m_input_rate / m_output_rate;
+    auto const offset_step = m_input_rate % m_output_rate;
     for (; m_frames_out < end && first + taps <= available; ++m_frames_out) {
-        auto const step = m_frames_out * m_input_rate % m_output_rate * m_phases;
-        auto const* const filter = &m_filter[step / m_output_rate * taps];
-        auto const between = static_cast<float>(step % m_output_rate) / static_cast<float>(m_output_rate);
+        auto phase = offset;
+        auto between = 0.0F;
+        if (m_phases != m_output_rate) {
+            phase = offset * m_phases / m_output_rate;
+            between = static_cast<float>(offset * m_phases % m_output_rate) / static_cast<float>(m_output_rate);
+        }
+        auto const* const filter = &m_filter[phase * taps];
         for (auto const& channel : m_input) {
             auto const* const input = &channel[first - m_input_start];
             auto sample = dot(input, filter, taps);
@@ -118,7 +129,12 @@ void Resampler::produce(std::uint64_t end, std::vector<float>& output)
                 sample += between * (dot(input, filter + taps, taps) - sample);
             output.push_back(sample);
         }
-        first = (m_frames_out + 1) * m_input_rate / m_output_rate + 1;
+        first += step;
+        offset += offset_step;
+        if (offset >= m_output_rate) {
+            offset -= m_output_rate;
+            ++first;
+        }
     }
     auto const done = std::min<std::size_t>(first - m_input_start, m_input.front().size());
     for (auto& channel : m_input)

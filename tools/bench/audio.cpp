@@ -12,6 +12,7 @@
 #include <thread>
 
 #include <benchmark/benchmark.h>
+#include <sys/resource.h>
 
 namespace sorvek {
 
@@ -137,6 +138,27 @@ static void audio_record(benchmark::State& state)
     recordings.stop();
 }
 BENCHMARK(audio_record)->UseManualTime()->Unit(benchmark::kMillisecond)->Iterations(1);
+
+// How often the program's threads wake up in two seconds once the microphone is closed. Aim: "wakeups" 0.
+static void audio_closed(benchmark::State& state)
+{
+    (void)system_audio().endpoints(AudioFlow::Input, 3s); // The connection to a sound server must rest too.
+    Recordings recordings { false };
+    recordings.start();
+    recordings.stop();
+    std::this_thread::sleep_for(100ms);
+    auto const waits = [] {
+        rusage usage;
+        getrusage(RUSAGE_SELF, &usage);
+        return static_cast<double>(usage.ru_nvcsw);
+    };
+    for (auto _ : state) {
+        auto const before = waits();
+        std::this_thread::sleep_for(2s);
+        state.counters["wakeups"] = waits() - before - 1; // without this sleep
+    }
+}
+BENCHMARK(audio_closed)->Unit(benchmark::kMillisecond)->Iterations(1);
 
 // Ten minutes of MP3 as a recording's samples, against their decoding alone. Aim: a "ratio" under 4.
 static void audio_decode(benchmark::State& state)

@@ -35,6 +35,7 @@ Result<std::vector<float>> decode_audio_file(std::filesystem::path const& path)
     std::optional<Resampler> resampler;
     std::vector<float> mono;
     std::vector<float> samples;
+    samples.reserve(15 * 60 * output_rate); // The system gives memory only as it is filled.
     for (;;) {
         auto const block = (*file)->next_block();
         if (!block)
