@@ -75,11 +75,12 @@ Result<> HotkeyManager::run(std::function<Result<>()> const& action)
 void HotkeyManager::listen(std::stop_token const& stop, Receiver<Request> requests)
 {
     while (!stop.stop_requested()) {
-        if (auto const input = m_keyboard->next())
+        if (auto const input = m_keyboard->next()) {
             handle(*input);
-        else
-            while (auto request = requests.try_receive())
-                (*request)();
+        } else if (auto request = requests.try_receive()) {
+            (*request)();
+            m_keyboard->wake(); // More may wait. But keys go first.
+        }
     }
 }
 

@@ -85,10 +85,10 @@ namespace {
                 hear();
                 if (!m_inputs.empty())
                     return take_input();
-                if (m_is_woken.exchange(false))
-                    return {};
                 if (std::exchange(m_layout_changed, false))
                     follow_layout();
+                else if (m_is_woken.exchange(false))
+                    return {};
                 else
                     g_main_context_iteration(m_context.get(), true);
             }

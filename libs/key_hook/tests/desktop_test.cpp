@@ -1,0 +1,205 @@
+#include "libs/key_hook/hotkey.h"
+#include "libs/key_hook/hotkey_manager.h"
+#include "libs/platform/linux/x11.h"
+#include "libs/platform/linux/x11_keyboard.h"
+
+#include <sstream>
+
+#include <fmt/format.h>
+#include <gio/gio.h>
+#include <gtest/gtest.h>
+#include <xcb/xtest.h>
+
+namespace sorvek {
+namespace {
+
+    // What the user types into: a window that has the focus.
+    class Application {
+    public:
+        Application()
+        {
+            std::uint32_t const values[] { true, XCB_EVENT_MASK_KEY_PRESS | XCB_EVENT_MASK_KEY_RELEASE };
+            xcb_create_window(m_connection, XCB_COPY_FROM_PARENT, m_window, m_connection.root(), 0, 0, 100, 100, 0,
+                XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, XCB_CW_OVERRIDE_REDIRECT | XCB_CW_EVENT_MASK,
+                values);
+            xcb_map_window(m_connection, m_window);
+            xcb_set_input_focus(m_connection, XCB_INPUT_FOCUS_NONE, m_window, XCB_CURRENT_TIME);
+            xcb_flush(m_connection);
+        }
+        // The keys that it got, up to the release of this one.
+        std::string keys_until(std::uint8_t last)
+        {
+            std::string keys;
+            for (;;) {
+                XcbPointer<xcb_generic_event_t> const event { xcb_wait_for_event(m_connection) };
+                auto const type = event->response_type & 0x7f;
+                if (type != XCB_KEY_PRESS && type != XCB_KEY_RELEASE)
+                    continue;
+                auto const code = reinterpret_cast<xcb_key_press_event_t const&>(*event).detail;
+                if (code == last && type == XCB_KEY_RELEASE)
+                    return keys;
+                if (code != last)
+                    keys += fmt::format("{}{} ", type == XCB_KEY_PRESS ? '+' : '-', int { code });
+            }
+        }
+
+    private:
+        X11Connection m_connection = X11Connection::open().value();
+        xcb_window_t m_window = xcb_generate_id(m_connection);
+    };
+
+    // Stands in for the system's login service, on the desktop's own bus.
+    class Logind {
+    public:
+        Logind()
+        {
+            auto const* const address = g_getenv("DBUS_SESSION_BUS_ADDRESS");
+            g_setenv("DBUS_SYSTEM_BUS_ADDRESS", address, true);
+            constexpr auto client = static_cast<GDBusConnectionFlags>(
+                G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT | G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION);
+            m_bus = g_dbus_connection_new_for_address_sync(address, client, nullptr, nullptr, nullptr);
+            g_dbus_connection_add_filter(m_bus, answer, nullptr, nullptr);
+            g_variant_unref(g_dbus_connection_call_sync(m_bus, "org.freedesktop.DBus", "/org/freedesktop/DBus",
+                "org.freedesktop.DBus", "RequestName", g_variant_new("(su)", "org.freedesktop.login1", 0), nullptr,
+                G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr));
+        }
+        ~Logind() { g_object_unref(m_bus); }
+
+        void send(char const* signal)
+        {
+            g_dbus_connection_emit_signal(m_bus, nullptr, "/org/freedesktop/login1/session/_37",
+                "org.freedesktop.login1.Session", signal, nullptr, nullptr);
+            g_dbus_connection_flush_sync(m_bus, nullptr, nullptr);
+        }
+
+    private:
+        static GDBusMessage* answer(GDBusConnection* bus, GDBusMessage* message, gboolean is_incoming, gpointer)
+        {
+            if (!is_incoming || g_dbus_message_get_message_type(message) != G_DBUS_MESSAGE_TYPE_METHOD_CALL)
+                return message;
+            bool const is_property = g_dbus_message_get_member(message) == std::string_view { "Get" };
+            auto* const reply = g_dbus_message_new_method_reply(message);
+            g_dbus_message_set_body(reply,
+                is_property ? g_variant_new("(v)", g_variant_new_string("7"))
+                            : g_variant_new("(o)", "/org/freedesktop/login1/session/_37"));
+            g_dbus_connection_send_message(bus, reply, G_DBUS_SEND_MESSAGE_FLAGS_NONE, nullptr, nullptr);
+            g_object_unref(reply);
+            g_object_unref(message);
+            return nullptr;
+        }
+        GDBusConnection* m_bus;
+    };
+
+    class DesktopHotkeys : public testing::Test {
+    protected:
+        Registration add(std::string const& hotkey)
+        {
+            return *manager->add(*parse_hotkey(hotkey),
+                [&, hotkey](bool is_pressed) { reports += (is_pressed ? "+" : "-") + hotkey + " "; });
+        }
+        // "+38 -38" presses and releases the key with this code.
+        void type(std::string const& script)
+        {
+            std::istringstream keys { script };
+            for (std::string key; keys >> key;) {
+                xcb_test_fake_input(user, key[0] == '+' ? XCB_KEY_PRESS : XCB_KEY_RELEASE,
+                    static_cast<std::uint8_t>(std::stoi(key.substr(1))), XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
+                settle();
+            }
+        }
+        std::string application_gets(std::string const& script)
+        {
+            application();
+            type(script + " +201 -201"); // F23
+            return application().keys_until(201);
+        }
+        // Returns once the manager has dealt with all that has happened. Fingers are slower than that.
+        void settle()
+        {
+            for (int i = 0; i < 2; ++i) {
+                XcbPointer<xcb_get_input_focus_reply_t> const all_sent { xcb_get_input_focus_reply(
+                    user, xcb_get_input_focus(user), nullptr) };
+            }
+            for (int i = 0; i < 2; ++i) // The first may be carried out before keys that have just come.
+                ASSERT_TRUE(manager->run([] { return Result<> {}; }));
+        }
+
+        // One for all tests: the window manager takes the focus from a window that follows one too closely.
+        static Application& application()
+        {
+            static Application application;
+            return application;
+        }
+
+        Logind logind;
+        X11Connection user = X11Connection::open().value();
+        std::string reports;
+        std::unique_ptr<HotkeyManager> manager = HotkeyManager::start(open_x11_keyboard().value()).value();
+    };
+
+    TEST_F(DesktopHotkeys, StayFromTheApplication)
+    {
+        struct Case {
+            char const *hotkey, *script, *reports, *seen;
+        };
+        // 37 and 105 are Ctrl, 133 and 134 Super, 50 is Shift, 38 A, 56 B and 75 F9. 248 means nothing.
+        Case const cases[] = {
+            { "f9", "+75 -75 +38 -38", "+f9 -f9 ", "+38 -38 " },
+            { "f9", "+50 +75 -75 -50", "", "+50 +75 -75 -50 " },
+            { "ctrl+super", "+37 +133 +56 -56 -133 -37", "+ctrl+super -ctrl+super ",
+                "+37 +248 -248 +56 -56 -133 -37 " },
+            { "super+a", "+133 +38 -38 -133", "+super+a -super+a ", "+133 +248 -248 -133 " },
+            { "ctrl_left+a", "+37 +38 -38 -37", "+ctrl_left+a -ctrl_left+a ", "+37 -37 " },
+            { "ctrl_left+a", "+105 +38 -38 -105", "", "+105 +38 -38 -105 " },
+            { "ctrl+super_right", "+105 +133 -133 -105", "", "+105 +133 -133 -105 " },
+            { "ctrl+super_right", "+105 +134 -134 -105", "+ctrl+super_right -ctrl+super_right ",
+                "+105 +248 -248 -134 -105 " },
+        };
+        for (auto const& c : cases) {
+            reports.clear();
+            auto const registration = add(c.hotkey);
+            EXPECT_EQ(application_gets(c.script), c.seen) << c.hotkey;
+            EXPECT_EQ(reports, c.reports) << c.hotkey << ": " << c.script;
+        }
+        EXPECT_EQ(application_gets("+75 -75"), "+75 -75 ");
+    }
+
+    TEST_F(DesktopHotkeys, WorkWhileAnotherProgramHoldsTheKeys)
+    {
+        auto const other = X11Connection::open().value();
+        xcb_grab_key(other, false, other.root(), 0, 75, XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC);
+        xcb_flush(other);
+        settle();
+        auto const f9 = add("f9");
+        type("+75 -75");
+        EXPECT_EQ(reports, "+f9 -f9 ");
+    }
+
+    TEST_F(DesktopHotkeys, FollowTheLayout)
+    {
+        auto const hotkey = add("alt+a");
+        ASSERT_EQ(std::system("setxkbmap fr"), 0);
+        settle();
+        EXPECT_EQ(application_gets("+64 +24 -24 -64"), "+64 +248 -248 -64 ");
+        EXPECT_EQ(reports, "+alt+a -alt+a ");
+        ASSERT_EQ(std::system("setxkbmap us"), 0);
+    }
+
+    TEST_F(DesktopHotkeys, HearNoPassword)
+    {
+        auto const f9 = add("f9");
+        type("+75");
+        while (reports == "+f9 ") { // The bus takes a moment to know who listens.
+            logind.send("Lock");
+            ASSERT_NO_FATAL_FAILURE(settle());
+        }
+        type("-75 +75 -75");
+        EXPECT_EQ(reports, "+f9 -f9 ");
+        logind.send("Unlock");
+        while (reports == "+f9 -f9 ")
+            ASSERT_NO_FATAL_FAILURE(type("+75 -75"));
+        EXPECT_EQ(reports, "+f9 -f9 +f9 -f9 ");
+    }
+
+}
+}
