@@ -19,14 +19,23 @@ void dispatch_shortcut_event(Shell& shell, std::string_view binding_id, std::str
         auto const settings = load_settings(shell);
         coordinator->send_input(std::string { binding_id }, std::string { shortcut }, is_pressed,
             settings.shortcut_activation, std::chrono::milliseconds { settings.hold_threshold_ms }, false);
-    } else if (binding_id == "cancel") {
-        auto const audio = shell.find<AudioRecordingManager>();
-        if (is_pressed && audio && audio->recording_active())
-            cancel_current_operation(shell);
-    } else {
+        return;
+    }
+    auto const action = find_shortcut_action(binding_id);
+    if (!action) {
         log_warn(log_target, "No action defined in ACTION_MAP for shortcut ID '{}'. Shortcut: '{}', Pressed: {}",
             binding_id, shortcut, is_pressed);
+        return;
     }
+    if (binding_id == "cancel") {
+        auto const audio = shell.find<AudioRecordingManager>();
+        if (!is_pressed || !audio || !audio->recording_active())
+            return;
+    }
+    if (is_pressed)
+        action->start(shell, binding_id, shortcut);
+    else
+        action->stop(shell, binding_id, shortcut);
 }
 
 }

@@ -1,0 +1,46 @@
+#include "libs/platform/fake/keys.h"
+#include "libs/platform/fake/store_file.h"
+#include "libs/shell/shell.h"
+#include "src/shortcut/shortcut.h"
+#include "src/transcription_coordinator.h"
+#include "tools/bench/compare.h"
+
+namespace sorvek {
+
+// From the press of a shortcut to the thread that starts dictations, compared with a message to a thread and back.
+// Aim: hardly longer. Both go to a thread and back, twice.
+static void dictation_key_press(benchmark::State& state)
+{
+    auto const keys = std::make_shared<FakeKeys>();
+    auto [to_coordinator, messages] = make_channel<CoordinatorMessage>();
+    Shell shell;
+    shell.manage(fake_settings_store());
+    shell.manage(std::make_shared<OpenKeyboard>([&] { return keys->open(); }));
+    shell.manage(std::make_shared<TranscriptionCoordinator>(std::move(to_coordinator)));
+    init_key_hook_shortcuts(shell).value();
+    change_binding(shell, "transcribe", "f9").value();
+
+    auto [question, questions] = make_channel<int>();
+    auto [answer, answers] = make_channel<int>();
+    auto const echo = start_thread("echo", [&](std::stop_token const& stop) {
+        while (auto number = questions.receive(Clock::never, stop))
+            (void)answer.send(std::move(*number));
+    });
+    compare(
+        state,
+        [&] {
+            keys->press(Key::F9);
+            benchmark::DoNotOptimize(messages.receive());
+            keys->release(Key::F9);
+            benchmark::DoNotOptimize(messages.receive());
+        },
+        [&] {
+            for (int i = 0; i < 2; ++i) {
+                (void)question.send(1);
+                benchmark::DoNotOptimize(answers.receive());
+            }
+        });
+}
+BENCHMARK(dictation_key_press)->UseManualTime()->Unit(benchmark::kMicrosecond);
+
+}
