@@ -204,8 +204,7 @@ namespace {
             if (!output) {
                 auto const& message = output.error().message;
                 log_error(log_target, "Transcription failed: {}", message);
-                Notice const notice { NoticeCode::TranscriptionFailed, NoticeLevel::Error, NoticeSource::Dictation,
-                    message };
+                auto const notice = failure_notice(message);
                 show_overlay_notice(m_shell, notice);
                 raise_notice(m_shell, notice);
                 if (recording)
@@ -298,6 +297,16 @@ namespace {
                     saved.error().full_text());
             else if (recording)
                 recording->keep();
+        }
+
+        // Why the model couldn't be loaded says more than that there is none.
+        Notice failure_notice(std::string const& message) const
+        {
+            if (auto const store = m_shell.find<NoticeStore>())
+                for (auto const& notice : store->notices())
+                    if (notice.source == NoticeSource::Dictation && notice.code == NoticeCode::ModelLoadFailed)
+                        return notice;
+            return { NoticeCode::TranscriptionFailed, NoticeLevel::Error, NoticeSource::Dictation, message };
         }
 
         // ---- Endings ----

@@ -47,6 +47,11 @@ namespace {
                     world.engine.on_run = [](auto&) { return std::unexpected(EngineError::failed("no luck")); };
                 },
                 { "failed" }, { " (audio)" }, { NoticeCode::TranscriptionFailed } },
+            { "no model: the user learns why",
+                [](DictationWorld& world) {
+                    world.engine.on_load = [](auto&) { return std::unexpected(EngineError::failed("damaged")); };
+                },
+                { "failed" }, { " (audio)" }, { NoticeCode::ModelLoadFailed } },
             { "cancelled in the engine: nothing stays",
                 [](DictationWorld& world) {
                     world.engine.on_run = [&world](auto&) {
@@ -78,6 +83,7 @@ namespace {
     TEST(Dictation, SaysThatThereIsNoMicrophone)
     {
         DictationWorld world { std::make_shared<UnpluggedMicrophone>() };
+        world.can_record = false;
         EXPECT_THAT(world.dictate("transcribe", 0), IsEmpty());
         EXPECT_THAT(world.notice_codes(), ElementsAre(NoticeCode::NoMicrophone));
     }

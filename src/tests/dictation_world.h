@@ -42,6 +42,7 @@ struct DictationWorld {
     std::shared_ptr<TrayState> tray = std::make_shared<TrayState>();
     std::shared_ptr<NoticeStore> notices = std::make_shared<NoticeStore>();
     StandInEngine engine;
+    bool can_record = true;
     Shell shell;
 
     explicit DictationWorld(std::shared_ptr<recorder::FakeMicrophone> m = std::make_shared<recorder::FakeMicrophone>(),
@@ -87,8 +88,8 @@ struct DictationWorld {
                 auto const coordinator = shell.find<TranscriptionCoordinator>();
                 auto const audio = shell.find<AudioRecordingManager>();
                 coordinator->send_toggle(binding_id);
-                wait_until([&] { return audio->recording_active() || !notices->notices().empty(); });
-                if (audio->recording_active()) {
+                wait_until([&] { return can_record ? audio->recording_active() : !notices->notices().empty(); });
+                if (can_record) {
                     wait_until([&, before = microphone->heard + 200] { return microphone->heard > before; });
                     coordinator->send_toggle(binding_id);
                     wait_until([&] { return !audio->recording_active(); });
