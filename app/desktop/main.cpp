@@ -22,7 +22,7 @@ static bool microphone_is_denied()
 
 static void set_up(Shell& shell, CliArgs const& args)
 {
-    open_windows(shell); // First: the pages' process starts while the rest is made.
+    open_windows(shell); // First: the main page begins to load while the rest is made.
     shell.manage(std::make_shared<OpenKeyboard>(open_x11_keyboard));
     initialize_core_logic(shell, args);
     shell.spawn([&shell] { warm_compute_device_cache(shell); });

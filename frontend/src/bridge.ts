@@ -20,6 +20,9 @@
  * - `event|emit` {event, payload}: to every page and every listener in the program.
  * - `event|emit_to` {target, event, payload}: to one window's page.
  *
+ * **Recordings** can be fetched: `fetch("/asset/" + encodeURIComponent(path))`, where the path is the program's answer to
+ * `get_audio_file_path`. Nothing else on the disk can.
+ *
  * **The shell sends events** by running `sorvek.deliver?.(TEXT)`, where TEXT is a JavaScript string that holds the JSON of
  * `[[name, payload], …]`, in the order in which they were emitted. An event emitted before a reply is delivered before it.
  */

@@ -51,9 +51,7 @@ Paths GtkDialogs::ask(int action, std::vector<FileFilter> const& filters, std::f
             (*answer)(response == GTK_RESPONSE_ACCEPT ? chosen_files(GTK_FILE_CHOOSER(dialog)) : Paths {});
             g_object_unref(dialog);
         };
-        g_signal_connect(dialog, "response",
-            G_CALLBACK(static_cast<void (*)(GtkNativeDialog*, int, void*)>(on_response)),
-            new Answer<Paths> { std::move(answer) });
+        g_signal_connect(dialog, "response", G_CALLBACK(+on_response), new Answer<Paths> { std::move(answer) });
         gtk_native_dialog_show(GTK_NATIVE_DIALOG(dialog));
     });
     return pending.wait().value_or(Paths {});

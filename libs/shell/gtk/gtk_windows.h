@@ -14,7 +14,7 @@ public:
         std::function<void(std::string_view label)> on_close; // The user wants to close a window.
         std::function<void(bool dark)> on_desktop_theme;
     };
-    // Begins to fetch the main window's page. The overlay's follows once that one works, or when it is first shown.
+    // Begins to fetch the main window's page. The overlay's follows soon after, or when it is first shown.
     // Both references must outlive it.
     GtkWindows(Shell&, WebContext&, std::filesystem::path const& icon, Handlers);
 

@@ -16,6 +16,10 @@ namespace {
     {
         GlibPtr<WebKitURISchemeResponse> const response { webkit_uri_scheme_response_new(stream, size) };
         webkit_uri_scheme_response_set_content_type(response.get(), mime_type.c_str());
+        // What fetch() sees.
+        auto* const headers = soup_message_headers_new(SOUP_MESSAGE_HEADERS_RESPONSE);
+        soup_message_headers_append(headers, "Content-Type", mime_type.c_str());
+        webkit_uri_scheme_response_set_http_headers(response.get(), headers);
         webkit_uri_scheme_request_finish_with_response(request, response.get());
     }
 

@@ -1,0 +1,73 @@
+#include "libs/base/child.h"
+#include "libs/platform/folders.h"
+
+#include <benchmark/benchmark.h>
+#include <iterator>
+#include <sstream>
+
+namespace sorvek {
+
+// The numbers that a script prints on a desktop of its own.
+static std::vector<double> on_desktop(std::string const& script)
+{
+    auto const build = executable_folder();
+    auto child = Child::start(build / "../tests/with_desktop", { "bash", "-c", script },
+        { .output = ChildOptions::Stream::Pipe, .environment = { { "BUILD", build } } });
+    std::istringstream output { child ? read_file("/dev/fd/" + std::to_string(child->take_output().get())).value_or("")
+                                      : "" };
+    return { std::istream_iterator<double> { output }, {} };
+}
+
+static void measure(benchmark::State& state, std::vector<char const*> const& names, std::string const& script)
+{
+    for (auto _ : state) {
+        auto const numbers = on_desktop(script);
+        if (numbers.size() != names.size())
+            return state.SkipWithError("the measurement failed");
+        for (std::size_t i = 0; i < names.size(); ++i)
+            state.counters[names[i]] = numbers[i];
+    }
+}
+
+static void shell_first_paint(benchmark::State& state)
+{
+    // The driver would slow the start if it came earlier.
+    measure(state, { "ms_aim_700" }, R"sh(start=$(date +%s%3N); "$BUILD"/sorvek >/dev/null 2>&1 &
+        sleep 4
+        paint="performance.timeOrigin + performance.getEntriesByType('paint')[0].startTime"
+        "$BUILD"/../tests/ui main js "$paint - $start")sh");
+}
+BENCHMARK(shell_first_paint)->Iterations(1);
+
+static void shell_commands(benchmark::State& state)
+{
+    measure(state, { "ratio_aim_1.5" }, R"("$BUILD"/page_probe commands 2>/dev/null)");
+}
+BENCHMARK(shell_commands)->Iterations(1);
+
+static void shell_events(benchmark::State& state)
+{
+    measure(state, { "times_as_fast_aim_5" }, R"("$BUILD"/page_probe events 2>/dev/null)");
+}
+BENCHMARK(shell_events)->Iterations(1);
+
+static void shell_card(benchmark::State& state)
+{
+    measure(state, { "ms_aim_60" }, R"("$BUILD"/page_probe card 2>/dev/null)");
+}
+BENCHMARK(shell_card)->Iterations(1);
+
+// With both windows hidden after they were shown: percent of a core, and the memory of all their processes.
+static void shell_at_rest(benchmark::State& state)
+{
+    measure(state, { "cpu_percent_aim_1", "mb_aim_260" }, R"sh(
+        "$BUILD"/page_probe rest >/dev/null 2>&1 & program=$!
+        sleep 15
+        all="$program $(pgrep -P $program)"
+        ticks() { for p in $all; do cut -d' ' -f14,15 /proc/$p/stat; done | awk '{ sum += $1 + $2 } END { print sum }'; }
+        before=$(ticks); sleep 20; echo $(($(ticks) - before)) | awk '{ print $1 / 20 }'
+        for p in $all; do grep ^Pss: /proc/$p/smaps_rollup; done | awk '{ sum += $2 } END { print sum / 1024 }')sh");
+}
+BENCHMARK(shell_at_rest)->Iterations(1);
+
+}
