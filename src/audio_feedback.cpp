@@ -92,11 +92,13 @@ AudioResult<std::unique_ptr<AudioOutput>> open_feedback_output(
         log_debug(log_target, "Using default device");
         return system_audio().open_output({}, sample_rate, channels);
     }
-    auto const outputs = system_audio().endpoints(AudioFlow::Output, list_limit);
-    if (!outputs)
-        return std::unexpected(outputs.error());
-    auto const found = std::ranges::find(*outputs, *selected_device, &AudioEndpoint::name);
-    if (found != outputs->end())
+    auto const endpoints = system_audio().endpoints(Clock::in(list_limit));
+    if (!endpoints)
+        return std::unexpected(endpoints.error());
+    auto const found = std::ranges::find_if(*endpoints, [&](AudioEndpoint const& endpoint) {
+        return endpoint.flow == AudioFlow::Output && endpoint.name == *selected_device;
+    });
+    if (found != endpoints->end())
         return system_audio().open_output(found->id, sample_rate, channels);
     log_warn(log_target, "Device '{}' not found, using default device", *selected_device);
     return system_audio().open_output({}, sample_rate, channels);

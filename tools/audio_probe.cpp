@@ -103,11 +103,14 @@ Result<> list_devices()
     for (auto const& device : *microphones)
         fmt::print("microphone \"{}\"{}, {}, {} channels\n", device.name, device.is_default ? ", the default" : "",
             device.id, device.channels.value_or(0));
-    auto const outputs = system_audio().endpoints(AudioFlow::Output, std::chrono::seconds { 3 });
-    if (!outputs)
-        return fail(audio_failure_text(outputs.error()));
-    for (auto const& output : *outputs)
-        fmt::print("loudspeakers \"{}\"{}\n", output.name, output.is_default ? ", the default" : "");
+    auto const until = Clock::in(std::chrono::seconds { 3 });
+    auto const endpoints = system_audio().endpoints(until);
+    if (!endpoints)
+        return fail(audio_failure_text(endpoints.error()));
+    auto const default_output = system_audio().default_endpoint(AudioFlow::Output, until).value_or(std::nullopt);
+    for (auto const& endpoint : *endpoints)
+        if (endpoint.flow == AudioFlow::Output)
+            fmt::print("loudspeakers \"{}\"{}\n", endpoint.name, endpoint == default_output ? ", the default" : "");
     return {};
 }
 

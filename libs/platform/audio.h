@@ -1,8 +1,10 @@
 #pragma once
-#include <chrono>
+#include "libs/base/clock.h"
+#include "libs/base/registration.h"
+
+#include <cstddef>
 #include <cstdint>
 #include <expected>
-#include <functional>
 #include <memory>
 #include <optional>
 #include <span>
@@ -11,23 +13,30 @@
 
 namespace sorvek {
 
-// Why the system's sound refused something. Messages to the user name these numbers.
-enum class AudioFailure : std::uint32_t {
-    SoundLost = 0, // before the samples that come next; the stream goes on
-    Unexpected = 0x80004005,
-    AccessDenied = 0x80070005,
-    NotFound = 0x80070490, // It went between listing and opening.
-    TimedOut = 0x800705B4,
-    DeviceInvalidated = 0x88890004, // It was unplugged.
-    UnsupportedFormat = 0x88890008,
-    DeviceInUse = 0x8889000A,
-    ServiceNotRunning = 0x88890010,
-    ResourcesInvalidated = 0x88890026, // The sound server ended under a stream.
+// Failures go by signed numbers. Tables write them as messages to the user do: 0x88890004.
+constexpr std::int32_t audio_code(std::uint32_t digits) { return static_cast<std::int32_t>(digits); }
+
+// Why the system's sound refused something. Other numbers than these may occur.
+enum class AudioFailure : std::int32_t {
+    Unexpected = audio_code(0x80004005),
+    AccessDenied = audio_code(0x80070005),
+    NotFound = audio_code(0x80070490), // It went between listing and opening.
+    TimedOut = audio_code(0x800705B4),
+    DeviceInvalidated = audio_code(0x88890004), // It was unplugged.
+    UnsupportedFormat = audio_code(0x88890008),
+    DeviceInUse = audio_code(0x8889000A),
+    ServiceNotRunning = audio_code(0x88890010),
+    ResourcesInvalidated = audio_code(0x88890026), // The sound server ended under a stream.
 };
 template<typename T = void>
 using AudioResult = std::expected<T, AudioFailure>;
 
-// "the device was removed or disabled (AUDCLNT_E_DEVICE_INVALIDATED, 0x88890004)"
+// The system's own sentence: "Access is denied." Empty for what audio_failure_reason explains better, and for numbers
+// that the system doesn't know.
+std::optional<std::string> audio_failure_sentence(AudioFailure);
+// "the device was removed or disabled (AUDCLNT_E_DEVICE_INVALIDATED, 0x88890004)", for the few that users meet.
+std::optional<std::string> audio_failure_reason(AudioFailure);
+// Whichever of them there is, for logs.
 std::string audio_failure_text(AudioFailure);
 
 enum class AudioFlow { Input, Output };
@@ -36,22 +45,74 @@ enum class AudioFlow { Input, Output };
 struct AudioEndpoint {
     std::string id {};   // stays the same when the device comes back
     std::string name {}; // for the user
-    std::uint32_t sample_rate = 0;
+    AudioFlow flow = AudioFlow::Input;
+    bool operator==(AudioEndpoint const&) const = default;
+};
+
+// How a sample lies in memory. A 24-bit one takes 32 bits: I24 has its value in the upper ones, U24 in the lower ones.
+enum class SampleFormat : std::uint8_t {
+    I8,
+    I16,
+    I24,
+    I32,
+    I64,
+    U8,
+    U16,
+    U24,
+    U32,
+    U64,
+    F32,
+    F64,
+    DsdU8,
+    DsdU16,
+    DsdU32,
+};
+
+struct AudioFormat {
+    std::uint32_t sample_rate = 0; // Hz
     std::uint16_t channels = 0;
-    bool is_default = false;
-    bool is_muted = false;
+    SampleFormat samples = SampleFormat::F32;
+    bool operator==(AudioFormat const&) const = default;
 };
 
-// A running stream. Its end stops it; once it is destroyed no handler runs or will run, and both are gone.
-class AudioInput {
+// A place in a stream: so many frames had come at that time.
+struct AudioPosition {
+    std::uint64_t frames = 0;
+    Clock::time_point time {};
+};
+
+struct AudioPacket {
+    void const* data = nullptr; // Interleaved, aligned for its format, valid until the release. Null: silence.
+    std::size_t frames = 0;
+    AudioPosition start {};
+    bool is_discontinuous = false; // Sound was lost before it.
+};
+
+// One recording stream of an endpoint. One thread at a time; only the set-up blocks.
+//
+//     client->set_up(client->mix_format(), 500ms, [&] { ready.signal(); });
+//     client->start();
+//     while (auto const packet = client->next_packet().value()) { …; client->release_packet(); }
+class AudioClient {
 public:
-    virtual ~AudioInput() = default;
-};
+    // Stops the stream. Once it is destroyed, `on_ready` isn't running and won't run again.
+    virtual ~AudioClient() = default;
 
-// Both run on the one thread that serves all streams: they must be quick, and call nothing of this header.
-struct AudioInputHandlers {
-    std::move_only_function<void(std::span<float const> samples)> on_samples; // interleaved
-    std::move_only_function<void(AudioFailure)> on_failure; // Nothing follows, unless it is SoundLost.
+    virtual AudioFormat mix_format() const = 0; // what the endpoint delivers by itself
+
+    // Once. Without a buffer length the system chooses. Blocks until the system has answered, half a minute at worst.
+    // The system calls `on_ready` on a thread of its own whenever packets wait, and when the stream has failed: it must
+    // be quick, and call nothing of this header.
+    virtual AudioResult<> set_up(AudioFormat const&, std::optional<std::chrono::nanoseconds> buffer_length,
+        std::move_only_function<void()> on_ready)
+        = 0;
+    virtual AudioResult<> start() = 0;
+    virtual AudioResult<> stop() = 0;
+
+    // Empty: none waits. Each packet is released before the next one is asked for.
+    virtual AudioResult<std::optional<AudioPacket>> next_packet() = 0;
+    virtual AudioResult<> release_packet() = 0;
+    virtual AudioResult<AudioPosition> clock_position() = 0;
 };
 
 // Plays on one output. Its end cuts off what wasn't heard yet. One thread at a time.
@@ -64,19 +125,26 @@ public:
 };
 
 // The system's sound. Any thread may call any member, several at once. Each call blocks until the system has answered,
-// `limit` or half a minute at worst.
+// to the given time or half a minute at worst.
 class AudioSystem {
 public:
     virtual ~AudioSystem() = default;
-    // As they are now, in the system's order. What records a loudspeaker is no microphone.
-    virtual AudioResult<std::vector<AudioEndpoint>> endpoints(AudioFlow, std::chrono::nanoseconds limit) = 0;
-    virtual AudioResult<> set_muted(std::string const& output_id, bool, std::chrono::nanoseconds limit) = 0;
-    // Records with the endpoint's rate and channels. The stream stays with its microphone: it fails when that goes.
-    virtual AudioResult<std::unique_ptr<AudioInput>> open_input(AudioEndpoint const&, AudioInputHandlers) = 0;
+
+    // The one that programs use unless they are told another. Empty: there is none.
+    virtual AudioResult<std::optional<AudioEndpoint>> default_endpoint(AudioFlow, Clock::time_point until) = 0;
+    // All that work now, in the system's order. What records a loudspeaker is no microphone.
+    virtual AudioResult<std::vector<AudioEndpoint>> endpoints(Clock::time_point until) = 0;
+    // The client stays with its endpoint: it fails when that goes. One of an output records what that plays.
+    virtual AudioResult<std::unique_ptr<AudioClient>> create_client(AudioEndpoint const&, Clock::time_point until) = 0;
+    // The handler runs when another endpoint is the default, or none is left: like on_ready above.
+    virtual AudioResult<Registration> watch_default(AudioFlow, std::move_only_function<void()> on_change) = 0;
+
     // Without an id: the default output.
     virtual AudioResult<std::unique_ptr<AudioOutput>> open_output(
         std::optional<std::string> const& id, std::uint32_t sample_rate, std::uint16_t channels)
         = 0;
+    virtual AudioResult<bool> is_muted(std::string const& output_id, Clock::time_point until) = 0;
+    virtual AudioResult<> set_muted(std::string const& output_id, bool, Clock::time_point until) = 0;
 };
 
 // The sound server's library is loaded by the first call of a member. Never destroyed.

@@ -2,8 +2,6 @@
 
 #include "libs/platform/audio.h"
 
-#include <algorithm>
-
 namespace sorvek {
 
 OutputMute& system_output_mute()
@@ -12,15 +10,17 @@ OutputMute& system_output_mute()
     struct SystemOutputMute : OutputMute {
         std::optional<Output> default_output() override
         {
-            auto const outputs = system_audio().endpoints(AudioFlow::Output, limit);
-            if (!outputs)
+            auto const until = Clock::in(limit);
+            auto const output = system_audio().default_endpoint(AudioFlow::Output, until);
+            if (!output || !*output)
                 return {};
-            auto const found = std::ranges::find_if(*outputs, &AudioEndpoint::is_default);
-            if (found == outputs->end())
-                return {};
-            return Output { found->id, found->is_muted };
+            auto const is_muted = system_audio().is_muted((*output)->id, until);
+            return Output { (*output)->id, is_muted ? std::optional { *is_muted } : std::nullopt };
         }
-        void set_muted(std::string const& id, bool muted) override { (void)system_audio().set_muted(id, muted, limit); }
+        void set_muted(std::string const& id, bool muted) override
+        {
+            (void)system_audio().set_muted(id, muted, Clock::in(limit));
+        }
     };
     static auto* const outputs = new SystemOutputMute;
     return *outputs;

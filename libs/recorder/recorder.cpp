@@ -20,9 +20,9 @@ namespace {
     }
 
     // The device's answer. Without one in time, the device thread has been told to release whatever it still opens.
-    std::optional<OpenResult> await_open(Receiver<OpenResult>& results, Clock::duration limit)
+    std::optional<OpenResult> await_open(Receiver<OpenResult>& results, Clock::time_point until)
     {
-        auto result = results.receive(Clock::in(limit));
+        auto result = results.receive(until);
         if (result)
             return std::move(*result);
         if (result.error() == WaitFailure::Closed)
@@ -34,8 +34,8 @@ namespace {
     }
 }
 
-std::expected<std::unique_ptr<Recorder>, Error> open_capture(
-    RecorderOptions options, std::shared_ptr<CaptureBackend> backend, RecorderTimeouts timeouts)
+std::expected<std::unique_ptr<Recorder>, Error> open_capture(RecorderOptions options,
+    std::shared_ptr<CaptureBackend> backend, RecorderTimeouts timeouts, Clock::time_point asked_at)
 {
     auto const start = Clock::now();
     auto const refuse = [](std::string detail) {
@@ -67,7 +67,7 @@ std::expected<std::unique_ptr<Recorder>, Error> open_capture(
     if (!device_thread)
         return no_thread(device_thread.error());
 
-    auto result = await_open(results, timeouts.open);
+    auto result = await_open(results, asked_at + timeouts.open);
     if (!result) {
         auto error = recorder_error_with_context(
             *shared, RecorderErrorKind::OpenTimedOut, fmt::format("no result within {:.1f} s", seconds(timeouts.open)));

@@ -44,7 +44,7 @@ public:
 
 private:
     friend std::expected<std::unique_ptr<Recorder>, Error> open_capture(
-        RecorderOptions, std::shared_ptr<CaptureBackend>, RecorderTimeouts);
+        RecorderOptions, std::shared_ptr<CaptureBackend>, RecorderTimeouts, Clock::time_point);
 
     struct Threads {
         Receiver<std::monostate> device_done;
@@ -72,8 +72,10 @@ private:
     std::optional<Threads> m_threads; // until the recorder is closed
 };
 
-// Opens a microphone and starts its stream. Blocks for as long as the device takes, `timeouts.open` at worst.
-std::expected<std::unique_ptr<Recorder>, Error> open_capture(
-    RecorderOptions, std::shared_ptr<CaptureBackend> = default_capture_backend(), RecorderTimeouts = {});
+// Opens a microphone and starts its stream. Blocks for as long as the device takes, until `timeouts.open` after
+// `asked_at` at worst: whoever has waited for the platform before, to find the device, counts that in.
+std::expected<std::unique_ptr<Recorder>, Error> open_capture(RecorderOptions,
+    std::shared_ptr<CaptureBackend> = default_capture_backend(), RecorderTimeouts = {},
+    Clock::time_point asked_at = Clock::now());
 
 }

@@ -100,13 +100,15 @@ MicrophoneResult<> AudioRecordingManager::open_microphone_stream(AppSettings con
     if (!frame_size)
         return refuse(frame_size.error());
     auto const ready_to_open = Clock::now();
-    auto opened = open_recorder(settings, device, *frame_size);
+    // A platform that hangs does so while the device is looked for, too: both share one limit.
+    auto opened = open_recorder(settings, device, *frame_size, ready_to_open - (resolved - start));
     if (!opened && device.from_cache) {
         log_warn(log_target, "Recorder open failed ({}); re-resolving device and retrying once",
             recorder_error_message(opened.error()));
+        auto const retried_at = Clock::now();
         m_device_cache = {};
         device = resolve_input_device(m_device_cache, settings, *m_services.microphones);
-        opened = open_recorder(settings, device, *frame_size);
+        opened = open_recorder(settings, device, *frame_size, retried_at);
     }
     if (!opened)
         return refuse(opened.error());
@@ -130,7 +132,7 @@ MicrophoneResult<> AudioRecordingManager::open_microphone_stream(AppSettings con
 }
 
 std::expected<std::unique_ptr<Recorder>, recorder::Error> AudioRecordingManager::open_recorder(
-    AppSettings const& settings, ResolvedDevice const& device, std::size_t frame_size)
+    AppSettings const& settings, ResolvedDevice const& device, std::size_t frame_size, Clock::time_point asked_at)
 {
     using recorder::ChannelSelection;
     recorder::RecorderOptions options {
@@ -141,12 +143,12 @@ std::expected<std::unique_ptr<Recorder>, recorder::Error> AudioRecordingManager:
         = settings.selected_channel ? ChannelSelection::single(*settings.selected_channel) : ChannelSelection::mix(),
         .suspend_when_idle = settings.airpods_mode,
     };
-    auto opened = open_capture(options, m_services.microphones, m_services.recorder_timeouts);
+    auto opened = open_capture(options, m_services.microphones, m_services.recorder_timeouts, asked_at);
     if (opened || opened.error().kind != RecorderErrorKind::InvalidChannel)
         return opened;
     log_warn(log_target, "{}; averaging all input channels instead", recorder_error_message(opened.error()));
     options.channel_selection = ChannelSelection::mix();
-    return open_capture(options, m_services.microphones, m_services.recorder_timeouts);
+    return open_capture(options, m_services.microphones, m_services.recorder_timeouts, asked_at);
 }
 
 void AudioRecordingManager::stop_microphone_stream()

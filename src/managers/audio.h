@@ -118,7 +118,7 @@ private:
     // All that follows up to the detector's functions is called with m_mutex held.
     MicrophoneResult<> open_microphone_stream(AppSettings const&);
     std::expected<std::unique_ptr<recorder::Recorder>, recorder::Error> open_recorder(
-        AppSettings const&, ResolvedDevice const&, std::size_t frame_size);
+        AppSettings const&, ResolvedDevice const&, std::size_t frame_size, Clock::time_point asked_at);
     MicrophoneResult<PendingReply<std::monostate>> start_recorder(AppSettings const&, VadChoice);
     void stop_microphone_stream();
     MicrophoneResult<> reopen_with(AppSettings const&);

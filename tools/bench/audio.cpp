@@ -142,7 +142,7 @@ BENCHMARK(audio_record)->UseManualTime()->Unit(benchmark::kMillisecond)->Iterati
 // How often the program's threads wake up in two seconds once the microphone is closed. Aim: "wakeups" 0.
 static void audio_closed(benchmark::State& state)
 {
-    (void)system_audio().endpoints(AudioFlow::Input, 3s); // The connection to a sound server must rest too.
+    (void)system_audio().endpoints(Clock::in(3s)); // The connection to a sound server must rest too.
     Recordings recordings { false };
     recordings.start();
     recordings.stop();

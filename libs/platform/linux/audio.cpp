@@ -18,23 +18,35 @@ namespace {
     // Most runs of the program neither hear nor make a sound: they don't load the sound server's library.
     class LateAudio : public AudioSystem {
     public:
-        AudioResult<std::vector<AudioEndpoint>> endpoints(AudioFlow flow, std::chrono::nanoseconds limit) override
+        AudioResult<std::optional<AudioEndpoint>> default_endpoint(AudioFlow flow, Clock::time_point until) override
         {
-            return call(&AudioSystem::endpoints, flow, limit);
+            return call(&AudioSystem::default_endpoint, flow, until);
         }
-        AudioResult<> set_muted(std::string const& output_id, bool muted, std::chrono::nanoseconds limit) override
+        AudioResult<std::vector<AudioEndpoint>> endpoints(Clock::time_point until) override
         {
-            return call(&AudioSystem::set_muted, output_id, muted, limit);
+            return call(&AudioSystem::endpoints, until);
         }
-        AudioResult<std::unique_ptr<AudioInput>> open_input(
-            AudioEndpoint const& endpoint, AudioInputHandlers handlers) override
+        AudioResult<std::unique_ptr<AudioClient>> create_client(
+            AudioEndpoint const& endpoint, Clock::time_point until) override
         {
-            return call(&AudioSystem::open_input, endpoint, std::move(handlers));
+            return call(&AudioSystem::create_client, endpoint, until);
+        }
+        AudioResult<Registration> watch_default(AudioFlow flow, std::move_only_function<void()> on_change) override
+        {
+            return call(&AudioSystem::watch_default, flow, std::move(on_change));
         }
         AudioResult<std::unique_ptr<AudioOutput>> open_output(
             std::optional<std::string> const& id, std::uint32_t sample_rate, std::uint16_t channels) override
         {
             return call(&AudioSystem::open_output, id, sample_rate, channels);
+        }
+        AudioResult<bool> is_muted(std::string const& output_id, Clock::time_point until) override
+        {
+            return call(&AudioSystem::is_muted, output_id, until);
+        }
+        AudioResult<> set_muted(std::string const& output_id, bool muted, Clock::time_point until) override
+        {
+            return call(&AudioSystem::set_muted, output_id, muted, until);
         }
 
     private:

@@ -1,9 +1,10 @@
 // Sound through the PulseAudio protocol, which PipeWire speaks too. A module of its own, so that only who needs sound
-// loads libpulse: nothing here uses the program's libraries beyond their headers.
+// loads libpulse: nothing here uses the program's libraries beyond their headers and the clock.
 
 #include "libs/platform/linux/audio_module.h"
 
 #include <algorithm>
+#include <functional>
 #include <mutex>
 #include <utility>
 
@@ -15,7 +16,6 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto packet_length = 10ms;
-constexpr auto buffer_length = 500ms;
 constexpr auto open_limit = 30s;
 constexpr auto play_limit = 10s; // without any progress
 
@@ -79,11 +79,11 @@ Loop& loop()
 // Gives waits an end, which libpulse's own don't have: a server that hangs is noticed after half a minute only.
 class Deadline {
 public:
-    explicit Deadline(std::chrono::nanoseconds limit)
+    explicit Deadline(Clock::time_point until)
     {
         timeval end;
         pa_gettimeofday(&end);
-        pa_timeval_add(&end, static_cast<pa_usec_t>(limit / 1us));
+        pa_timeval_add(&end, static_cast<pa_usec_t>(std::max(until - Clock::now(), Clock::duration {}) / 1us));
         m_timer = loop().api()->time_new(
             loop().api(), &end,
             [](pa_mainloop_api*, pa_time_event*, timeval const*, void* self) {
@@ -146,6 +146,8 @@ struct DefaultNames {
     std::string source;
     std::string sink;
     int error = PA_OK;
+
+    std::string const& of(AudioFlow flow) const { return flow == AudioFlow::Input ? source : sink; }
 };
 void on_server_info(pa_context* context, pa_server_info const* info, void* into)
 {
@@ -157,28 +159,59 @@ void on_server_info(pa_context* context, pa_server_info const* info, void* into)
     names.source = info->default_source_name ? info->default_source_name : "";
     names.sink = info->default_sink_name ? info->default_sink_name : "";
 }
+AudioResult<DefaultNames> default_names(Deadline& deadline, pa_context* context)
+{
+    DefaultNames names;
+    auto const done
+        = wait_for(deadline, context, pa_context_get_server_info(context, on_server_info, &names), names.error);
+    if (!done)
+        return std::unexpected(done.error());
+    return names;
+}
 
-struct Endpoints {
-    std::vector<AudioEndpoint> list;
+struct Device {
+    AudioEndpoint endpoint;
+    AudioFormat format;
+    bool is_muted;
+    bool records_output;
+};
+struct Devices {
+    std::vector<Device> list;
     int error = PA_OK;
 };
 // For sources and sinks alike.
 template<typename Info>
-void on_endpoint(pa_context* context, Info const* info, int end, void* into)
+void on_device(pa_context* context, Info const* info, int end, void* into)
 {
-    auto& endpoints = *static_cast<Endpoints*>(into);
+    constexpr auto is_source = std::is_same_v<Info, pa_source_info>;
+    auto& devices = *static_cast<Devices*>(into);
     if (end < 0)
-        endpoints.error = pa_context_errno(context);
+        devices.error = pa_context_errno(context);
     if (end != 0)
         return;
-    if constexpr (std::is_same_v<Info, pa_source_info>)
-        if (info->monitor_of_sink != PA_INVALID_INDEX)
-            return;
-    endpoints.list.push_back({ .id = info->name,
-        .name = info->description ? info->description : "Unknown",
-        .sample_rate = info->sample_spec.rate,
-        .channels = info->sample_spec.channels,
-        .is_muted = info->mute != 0 });
+    auto records_output = false;
+    if constexpr (is_source)
+        records_output = info->monitor_of_sink != PA_INVALID_INDEX;
+    devices.list.push_back({
+        .endpoint = { info->name, info->description ? info->description : "Unknown",
+            is_source ? AudioFlow::Input : AudioFlow::Output },
+        // The server converts whatever the device has to floats, and leaves its rate and channels alone.
+        .format = { info->sample_spec.rate, info->sample_spec.channels, SampleFormat::F32 },
+        .is_muted = info->mute != 0,
+        .records_output = records_output,
+    });
+}
+AudioResult<Device> device_of(Deadline& deadline, pa_context* context, AudioFlow flow, std::string const& name)
+{
+    Devices found;
+    auto* const request = flow == AudioFlow::Input
+        ? pa_context_get_source_info_by_name(context, name.c_str(), on_device<pa_source_info>, &found)
+        : pa_context_get_sink_info_by_name(context, name.c_str(), on_device<pa_sink_info>, &found);
+    if (auto const done = wait_for(deadline, context, request, found.error); !done)
+        return std::unexpected(done.error());
+    if (found.list.empty())
+        return std::unexpected(AudioFailure::NotFound);
+    return std::move(found.list.front());
 }
 
 // A stream of either direction: 32-bit floats. Once it is destroyed no callback runs or will run.
@@ -212,13 +245,18 @@ public:
     pa_stream* get() const { return m_stream; }
     pa_context* context() const { return m_context.get(); }
     std::optional<AudioFailure> failure() const { return m_failure; }
-    std::uint32_t bytes(std::chrono::microseconds length) const
+    std::size_t frame_size() const { return pa_frame_size(&m_format); }
+    std::uint32_t bytes(std::chrono::nanoseconds length) const
     {
-        return static_cast<std::uint32_t>(pa_usec_to_bytes(static_cast<pa_usec_t>(length.count()), &m_format));
+        return static_cast<std::uint32_t>(pa_usec_to_bytes(static_cast<pa_usec_t>(length / 1us), &m_format));
+    }
+    std::chrono::nanoseconds length_of(std::size_t bytes) const
+    {
+        return std::chrono::microseconds { pa_bytes_to_usec(bytes, &m_format) };
     }
 
-    // Waits until the stream that was just connected runs. Later failures go to the handler.
-    AudioResult<> wait_until_ready(Deadline& deadline, std::function<void(AudioFailure)> on_failure = {})
+    // Waits until the stream that was just connected runs. The handler hears of a later failure.
+    AudioResult<> wait_until_ready(Deadline& deadline, std::function<void()> on_failure = {})
     {
         if (!deadline.wait_until([&] { return m_failure || pa_stream_get_state(m_stream) == PA_STREAM_READY; }))
             return std::unexpected(AudioFailure::TimedOut);
@@ -236,71 +274,125 @@ private:
             return;
         m_failure = failure_of(pa_context_errno(m_context.get()));
         if (m_on_failure)
-            m_on_failure(*m_failure);
+            m_on_failure();
     }
 
     pa_sample_spec m_format;
     Context m_context;
     pa_stream* m_stream;
     std::optional<AudioFailure> m_failure;
-    std::function<void(AudioFailure)> m_on_failure;
+    std::function<void()> m_on_failure;
 };
 
-class PulseInput : public AudioInput {
+class PulseClient : public AudioClient {
 public:
-    PulseInput(Context context, std::uint32_t sample_rate, std::uint16_t channels, AudioInputHandlers handlers)
-        : m_handlers(std::move(handlers))
-        , m_channels(channels)
-        , m_stream(std::move(context), "Microphone", sample_rate, channels)
+    PulseClient(Context context, std::string source, AudioFormat format)
+        : m_source(std::move(source))
+        , m_format(format)
+        , m_stream(std::move(context), "Microphone", format.sample_rate, format.channels)
     {
     }
 
-    AudioResult<> open(char const* source, Deadline& deadline)
+    AudioFormat mix_format() const override { return m_format; }
+
+    AudioResult<> set_up(AudioFormat const& format, std::optional<std::chrono::nanoseconds> buffer_length,
+        std::move_only_function<void()> on_ready) override
     {
+        std::lock_guard const lock { loop() };
         auto* const stream = m_stream.get();
-        if (!stream)
+        if (!stream || format != m_format)
             return std::unexpected(AudioFailure::UnsupportedFormat);
+        m_on_ready = std::move(on_ready);
         pa_stream_set_read_callback(
-            stream, [](pa_stream*, std::size_t, void* self) { static_cast<PulseInput*>(self)->on_readable(); }, this);
+            stream, [](pa_stream*, std::size_t, void* self) { static_cast<PulseClient*>(self)->m_on_ready(); }, this);
         constexpr auto unset = static_cast<std::uint32_t>(-1);
-        pa_buffer_attr const buffer { m_stream.bytes(buffer_length), unset, unset, unset,
+        pa_buffer_attr const buffer { buffer_length ? m_stream.bytes(*buffer_length) : unset, unset, unset, unset,
             m_stream.bytes(packet_length) };
         // Without DONT_MOVE the stream of a microphone that goes is moved to what the loudspeakers play, and without
         // FIX_CHANNELS channels are mixed by what the server takes for their places.
-        constexpr auto flags = PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE | PA_STREAM_FIX_CHANNELS;
-        if (pa_stream_connect_record(stream, source, &buffer, static_cast<pa_stream_flags_t>(flags)) < 0)
+        constexpr auto flags
+            = PA_STREAM_START_CORKED | PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE | PA_STREAM_FIX_CHANNELS;
+        if (pa_stream_connect_record(stream, m_source.c_str(), &buffer, static_cast<pa_stream_flags_t>(flags)) < 0)
             return fail(m_stream.context());
-        auto ready
-            = m_stream.wait_until_ready(deadline, [this](AudioFailure failure) { m_handlers.on_failure(failure); });
-        if (ready && pa_stream_get_sample_spec(stream)->channels != m_channels) // It has changed since it was listed.
+        Deadline deadline { Clock::in(open_limit) };
+        // A failed stream has no packets any more: whoever waits for one must ask, to learn why.
+        if (auto const ready = m_stream.wait_until_ready(deadline, [this] { m_on_ready(); }); !ready)
+            return ready;
+        if (pa_stream_get_sample_spec(stream)->channels != m_format.channels) // It has changed since it was found.
             return std::unexpected(AudioFailure::UnsupportedFormat);
-        return ready;
+        m_buffer_length = m_stream.length_of(pa_stream_get_buffer_attr(stream)->maxlength);
+        return {};
+    }
+
+    AudioResult<> start() override
+    {
+        m_last_packet = Clock::now();
+        return cork(false);
+    }
+    AudioResult<> stop() override { return cork(true); }
+
+    AudioResult<std::optional<AudioPacket>> next_packet() override
+    {
+        std::lock_guard const lock { loop() };
+        if (m_stream.failure())
+            return std::unexpected(*m_stream.failure());
+        void const* data = nullptr;
+        std::size_t size = 0;
+        if (pa_stream_peek(m_stream.get(), &data, &size) < 0)
+            return fail(m_stream.context());
+        if (size == 0)
+            return std::nullopt;
+        // A program that was stopped finds no more than the buffer, and no word of what came before.
+        auto const now = Clock::now();
+        auto const is_late = now - std::exchange(m_last_packet, now) > m_buffer_length;
+        m_packet_frames = size / m_stream.frame_size();
+        return AudioPacket {
+            .data = data, // Null is a hole: the server lost something.
+            .frames = m_packet_frames,
+            .start = { m_frames, now - m_stream.length_of(pa_stream_readable_size(m_stream.get())) },
+            .is_discontinuous = is_late || !data,
+        };
+    }
+
+    AudioResult<> release_packet() override
+    {
+        std::lock_guard const lock { loop() };
+        if (pa_stream_drop(m_stream.get()) < 0)
+            return fail(m_stream.context());
+        m_frames += std::exchange(m_packet_frames, 0);
+        return {};
+    }
+
+    AudioResult<AudioPosition> clock_position() override
+    {
+        std::lock_guard const lock { loop() };
+        if (m_stream.failure())
+            return std::unexpected(*m_stream.failure());
+        return AudioPosition { m_frames + pa_stream_readable_size(m_stream.get()) / m_stream.frame_size(),
+            Clock::now() };
     }
 
 private:
-    void on_readable()
+    // Doesn't wait for the answer: a stream that can't go on tells it by its state.
+    AudioResult<> cork(bool is_corked)
     {
-        // A program that was stopped finds no more than the buffer, and no word of what came before.
-        auto const now = std::chrono::steady_clock::now();
-        if (now - std::exchange(m_last_read, now) > buffer_length)
-            m_handlers.on_failure(AudioFailure::SoundLost);
-        void const* data = nullptr;
-        std::size_t size = 0;
-        while (pa_stream_peek(m_stream.get(), &data, &size) == 0 && size > 0) {
-            if (!data) { // a hole
-                m_handlers.on_failure(AudioFailure::SoundLost);
-                m_silence.resize(size / sizeof(float));
-                data = m_silence.data();
-            }
-            m_handlers.on_samples({ static_cast<float const*>(data), size / sizeof(float) });
-            pa_stream_drop(m_stream.get());
-        }
+        std::lock_guard const lock { loop() };
+        if (m_stream.failure())
+            return std::unexpected(*m_stream.failure());
+        auto* const request = pa_stream_cork(m_stream.get(), is_corked, nullptr, nullptr);
+        if (!request)
+            return fail(m_stream.context());
+        pa_operation_unref(request);
+        return {};
     }
 
-    AudioInputHandlers m_handlers;
-    std::uint16_t m_channels;
-    std::vector<float> m_silence;
-    std::chrono::steady_clock::time_point m_last_read = std::chrono::steady_clock::now();
+    std::string m_source;
+    AudioFormat m_format;
+    std::move_only_function<void()> m_on_ready;
+    std::chrono::nanoseconds m_buffer_length {};
+    Clock::time_point m_last_packet {};
+    std::uint64_t m_frames = 0; // released so far
+    std::size_t m_packet_frames = 0;
     Stream m_stream; // the last: its callbacks use the others
 };
 
@@ -328,7 +420,7 @@ public:
         std::lock_guard const lock { loop() };
         while (!samples.empty()) {
             auto const room = [&] { return pa_stream_writable_size(m_stream.get()) / sizeof(float); };
-            Deadline deadline { play_limit };
+            Deadline deadline { Clock::in(play_limit) };
             if (!deadline.wait_until([&] { return m_stream.failure() || room() > 0; }))
                 return std::unexpected(AudioFailure::TimedOut);
             if (m_stream.failure())
@@ -344,7 +436,7 @@ public:
     AudioResult<> wait_until_heard() override
     {
         std::lock_guard const lock { loop() };
-        Deadline deadline { play_limit };
+        Deadline deadline { Clock::in(play_limit) };
         int error = PA_OK;
         auto* const request = pa_stream_drain(
             m_stream.get(),
@@ -359,92 +451,198 @@ private:
     Stream m_stream;
 };
 
+// A connection that was just made. Wakes the loop whenever its state changes.
+AudioResult<Context> new_context()
+{
+    Context context { pa_context_new(loop().api(), "Sorvek") };
+    pa_context_set_state_callback(
+        context.get(), [](pa_context*, void*) { loop().wake(); }, nullptr);
+    if (pa_context_connect(context.get(), nullptr, PA_CONTEXT_NOFLAGS, nullptr) < 0)
+        return fail(context.get());
+    return context;
+}
+AudioResult<> wait_until_connected(Deadline& deadline, pa_context* context)
+{
+    auto const state = [&] { return pa_context_get_state(context); };
+    if (!deadline.wait_until([&] { return state() == PA_CONTEXT_READY || !PA_CONTEXT_IS_GOOD(state()); }))
+        return std::unexpected(AudioFailure::TimedOut);
+    if (state() != PA_CONTEXT_READY)
+        return fail(context);
+    return {};
+}
+
+// Compares the default endpoint with the last one whenever the server changes something. On a connection of its own:
+// one can only be asked for one kind of news.
+class DefaultWatch {
+public:
+    DefaultWatch(AudioFlow flow, std::move_only_function<void()> on_change)
+        : m_flow(flow)
+        , m_on_change(std::move(on_change))
+    {
+    }
+    DefaultWatch(DefaultWatch const&) = delete;
+    ~DefaultWatch()
+    {
+        std::lock_guard const lock { loop() };
+        if (m_context) {
+            pa_context_set_subscribe_callback(m_context.get(), nullptr, nullptr);
+            pa_context_disconnect(m_context.get()); // Cancels what is under way.
+        }
+        m_context.reset();
+    }
+
+    AudioResult<> open()
+    {
+        std::lock_guard const lock { loop() };
+        Deadline deadline { Clock::in(open_limit) };
+        auto context = new_context();
+        if (!context)
+            return std::unexpected(context.error());
+        m_context = std::move(*context);
+        if (auto const connected = wait_until_connected(deadline, m_context.get()); !connected)
+            return connected;
+        pa_context_set_subscribe_callback(
+            m_context.get(),
+            [](pa_context* server, pa_subscription_event_type_t, std::uint32_t, void* self) {
+                if (auto* const request = pa_context_get_server_info(server, on_news, self))
+                    pa_operation_unref(request);
+            },
+            this);
+        int error = PA_OK;
+        auto* const request = pa_context_subscribe(m_context.get(), PA_SUBSCRIPTION_MASK_SERVER, on_success, &error);
+        if (auto const subscribed = wait_for(deadline, m_context.get(), request, error); !subscribed)
+            return subscribed;
+        auto const names = default_names(deadline, m_context.get());
+        if (!names)
+            return std::unexpected(names.error());
+        m_name = names->of(m_flow);
+        return {};
+    }
+
+private:
+    static void on_news(pa_context* server, pa_server_info const* info, void* into)
+    {
+        auto& self = *static_cast<DefaultWatch*>(into);
+        DefaultNames names;
+        on_server_info(server, info, &names);
+        if (info && self.m_name && std::exchange(self.m_name, names.of(self.m_flow)) != names.of(self.m_flow))
+            self.m_on_change();
+    }
+
+    AudioFlow m_flow;
+    std::move_only_function<void()> m_on_change;
+    std::optional<std::string> m_name; // Empty until it is known.
+    Context m_context;
+};
+
 class PulseAudio : public AudioSystem {
 public:
-    AudioResult<std::vector<AudioEndpoint>> endpoints(AudioFlow flow, std::chrono::nanoseconds limit) override
+    AudioResult<std::optional<AudioEndpoint>> default_endpoint(AudioFlow flow, Clock::time_point until) override
     {
-        std::lock_guard const lock { loop() };
-        Deadline deadline { limit };
-        auto const context = connect(deadline);
-        if (!context)
-            return std::unexpected(context.error());
-        auto* const server = context->get();
-
-        DefaultNames names;
-        if (auto const done
-            = wait_for(deadline, server, pa_context_get_server_info(server, on_server_info, &names), names.error);
-            !done)
-            return std::unexpected(done.error());
-        auto const is_input = flow == AudioFlow::Input;
-        Endpoints endpoints;
-        if (auto const done = wait_for(deadline, server,
-                is_input ? pa_context_get_source_info_list(server, on_endpoint<pa_source_info>, &endpoints)
-                         : pa_context_get_sink_info_list(server, on_endpoint<pa_sink_info>, &endpoints),
-                endpoints.error);
-            !done)
-            return std::unexpected(done.error());
-        for (auto& endpoint : endpoints.list)
-            endpoint.is_default = endpoint.id == (is_input ? names.source : names.sink);
-        return std::move(endpoints.list);
+        return ask(until, [&](Deadline& deadline, pa_context* server) -> AudioResult<std::optional<AudioEndpoint>> {
+            auto const names = default_names(deadline, server);
+            if (!names)
+                return std::unexpected(names.error());
+            if (names->of(flow).empty())
+                return std::nullopt;
+            auto device = device_of(deadline, server, flow, names->of(flow));
+            if (!device && device.error() != AudioFailure::NotFound)
+                return std::unexpected(device.error());
+            // Once the last microphone is gone, the default source is what the loudspeakers play.
+            if (!device || device->records_output)
+                return std::nullopt;
+            return std::move(device->endpoint);
+        });
     }
 
-    AudioResult<> set_muted(std::string const& output_id, bool muted, std::chrono::nanoseconds limit) override
+    AudioResult<std::vector<AudioEndpoint>> endpoints(Clock::time_point until) override
     {
-        std::lock_guard const lock { loop() };
-        Deadline deadline { limit };
-        auto const context = connect(deadline);
-        if (!context)
-            return std::unexpected(context.error());
-        int error = PA_OK;
-        auto* const request
-            = pa_context_set_sink_mute_by_name(context->get(), output_id.c_str(), muted, on_success, &error);
-        return wait_for(deadline, context->get(), request, error);
+        return ask(until, [](Deadline& deadline, pa_context* server) -> AudioResult<std::vector<AudioEndpoint>> {
+            Devices devices;
+            auto done = wait_for(deadline, server,
+                pa_context_get_source_info_list(server, on_device<pa_source_info>, &devices), devices.error);
+            if (done)
+                done = wait_for(deadline, server,
+                    pa_context_get_sink_info_list(server, on_device<pa_sink_info>, &devices), devices.error);
+            if (!done)
+                return std::unexpected(done.error());
+            std::vector<AudioEndpoint> endpoints;
+            for (auto& device : devices.list)
+                if (!device.records_output)
+                    endpoints.push_back(std::move(device.endpoint));
+            return endpoints;
+        });
     }
 
-    AudioResult<std::unique_ptr<AudioInput>> open_input(
-        AudioEndpoint const& endpoint, AudioInputHandlers handlers) override
+    AudioResult<std::unique_ptr<AudioClient>> create_client(
+        AudioEndpoint const& endpoint, Clock::time_point until) override
     {
-        return open<PulseInput>(endpoint.id.c_str(), endpoint.sample_rate, endpoint.channels, std::move(handlers));
+        return ask(until, [&](Deadline& deadline, pa_context* server) -> AudioResult<std::unique_ptr<AudioClient>> {
+            auto source = endpoint.flow == AudioFlow::Input ? endpoint.id : endpoint.id + ".monitor";
+            auto const device = device_of(deadline, server, AudioFlow::Input, source);
+            if (!device)
+                return std::unexpected(device.error());
+            return std::make_unique<PulseClient>(Context { pa_context_ref(server) }, std::move(source), device->format);
+        });
+    }
+
+    AudioResult<Registration> watch_default(AudioFlow flow, std::move_only_function<void()> on_change) override
+    {
+        auto watch = std::make_unique<DefaultWatch>(flow, std::move(on_change));
+        if (auto const opened = watch->open(); !opened)
+            return std::unexpected(opened.error());
+        return Registration { [watch = std::move(watch)] {} };
     }
 
     AudioResult<std::unique_ptr<AudioOutput>> open_output(
         std::optional<std::string> const& id, std::uint32_t sample_rate, std::uint16_t channels) override
     {
-        return open<PulseOutput>(id ? id->c_str() : nullptr, sample_rate, channels);
+        return ask(Clock::in(open_limit),
+            [&](Deadline& deadline, pa_context* server) -> AudioResult<std::unique_ptr<AudioOutput>> {
+                auto output = std::make_unique<PulseOutput>(Context { pa_context_ref(server) }, sample_rate, channels);
+                if (auto const opened = output->open(id ? id->c_str() : nullptr, deadline); !opened)
+                    return std::unexpected(opened.error());
+                return output;
+            });
+    }
+
+    AudioResult<bool> is_muted(std::string const& output_id, Clock::time_point until) override
+    {
+        return ask(until, [&](Deadline& deadline, pa_context* server) -> AudioResult<bool> {
+            auto const output = device_of(deadline, server, AudioFlow::Output, output_id);
+            if (!output)
+                return std::unexpected(output.error());
+            return output->is_muted;
+        });
+    }
+
+    AudioResult<> set_muted(std::string const& output_id, bool muted, Clock::time_point until) override
+    {
+        return ask(until, [&](Deadline& deadline, pa_context* server) {
+            int error = PA_OK;
+            auto* const request
+                = pa_context_set_sink_mute_by_name(server, output_id.c_str(), muted, on_success, &error);
+            return wait_for(deadline, server, request, error);
+        });
     }
 
 private:
-    template<typename S, typename... Arguments>
-    AudioResult<std::unique_ptr<S>> open(char const* device, Arguments&&... arguments)
+    // Calls request(deadline, server) on the connection that all share. One that broke off is replaced.
+    template<typename Request>
+    std::invoke_result_t<Request, Deadline&, pa_context*> ask(Clock::time_point until, Request request)
     {
         std::lock_guard const lock { loop() };
-        Deadline deadline { open_limit };
-        auto context = connect(deadline);
-        if (!context)
-            return std::unexpected(context.error());
-        auto stream = std::make_unique<S>(std::move(*context), std::forward<Arguments>(arguments)...);
-        if (auto const opened = stream->open(device, deadline); !opened)
-            return std::unexpected(opened.error());
-        return stream;
-    }
-
-    // The connection that all share. One that broke off is replaced.
-    AudioResult<Context> connect(Deadline& deadline)
-    {
+        Deadline deadline { until };
         if (!m_context || !PA_CONTEXT_IS_GOOD(pa_context_get_state(m_context.get()))) {
-            m_context.reset(pa_context_new(loop().api(), "Sorvek"));
-            pa_context_set_state_callback(
-                m_context.get(), [](pa_context*, void*) { loop().wake(); }, nullptr);
-            if (pa_context_connect(m_context.get(), nullptr, PA_CONTEXT_NOFLAGS, nullptr) < 0)
-                return fail(m_context.get());
+            auto context = new_context();
+            if (!context)
+                return std::unexpected(context.error());
+            m_context = std::move(*context);
         }
-        Context context { pa_context_ref(m_context.get()) };
-        auto const state = [&] { return pa_context_get_state(context.get()); };
-        if (!deadline.wait_until([&] { return state() == PA_CONTEXT_READY || !PA_CONTEXT_IS_GOOD(state()); }))
-            return std::unexpected(AudioFailure::TimedOut);
-        if (state() != PA_CONTEXT_READY)
-            return fail(context.get());
-        return context;
+        Context const context { pa_context_ref(m_context.get()) };
+        if (auto const connected = wait_until_connected(deadline, context.get()); !connected)
+            return std::unexpected(connected.error());
+        return request(deadline, context.get());
     }
 
     Context m_context;

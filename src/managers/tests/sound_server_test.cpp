@@ -130,6 +130,28 @@ namespace {
         }
     }
 
+    TEST_F(SoundServerTest, TellsThatAnotherMicrophoneIsTheDefault)
+    {
+        auto [sender, changes] = make_channel<std::string>();
+        auto const name_default = [] {
+            auto const microphone = system_audio().default_endpoint(AudioFlow::Input, Clock::in(10s)).value();
+            return microphone ? microphone->id : "none";
+        };
+        auto watch = system_audio().watch_default(AudioFlow::Input, [sender] { (void)sender.send("changed"); });
+        ASSERT_TRUE(watch);
+        ASSERT_TRUE(run("pactl set-default-sink micfeed; pactl set-default-sink spk"));
+        EXPECT_EQ(name_default(), "mic");
+        ASSERT_TRUE(run("pactl set-default-source spk.monitor"));
+        EXPECT_EQ(changes.receive(Clock::in(10s)), "changed");
+        EXPECT_EQ(name_default(), "none") << "what the loudspeakers play is no microphone";
+        ASSERT_TRUE(run("pactl set-default-source mic"));
+        EXPECT_EQ(changes.receive(Clock::in(10s)), "changed");
+        watch->undo();
+        ASSERT_TRUE(run("pactl set-default-source spk.monitor; pactl set-default-source mic"));
+        EXPECT_EQ(name_default(), "mic");
+        EXPECT_EQ(changes.try_receive().error(), WaitFailure::TooLate) << "other loudspeakers are another matter";
+    }
+
     TEST_F(SoundServerTest, DoesNotWaitForAServerThatHangs)
     {
         services.recorder_timeouts.open = 200ms;

@@ -1,0 +1,66 @@
+#pragma once
+#include "libs/audio_io/device.h"
+#include "libs/base/channel.h"
+#include "libs/base/thread.h"
+
+namespace sorvek::audio_io {
+
+// The samples of one packet, valid only during the call that hands them over.
+struct InputData {
+    SampleFormat format;
+    void const* address;
+    std::size_t length; // samples, all channels interleaved
+};
+struct InputCallbackInfo {
+    Clock::time_point callback; // when the packet was read
+    Clock::time_point capture;  // when its first frame was heard
+};
+
+// Both run on the stream's own thread, one call at a time.
+struct InputHandlers {
+    // An I24 comes as a plain number in 32 bits.
+    std::move_only_function<void(InputData const&, InputCallbackInfo const&)> on_data;
+    // The stream goes on after an Xrun, which came before the samples that follow, and after news of the default
+    // device. Any other error is its last.
+    std::move_only_function<void(AudioIoError)> on_error;
+};
+
+struct StreamParams {
+    AudioFormat format {};                         // as default_input_config gives it
+    std::optional<std::uint32_t> buffer_frames {}; // Empty: as the system likes.
+};
+
+// Records from one device on a thread of its own.
+//
+//     auto stream = build_input_stream(device, { .format = format }, handlers);
+//     if (stream) (*stream)->play();
+//
+// Any thread may call. A stream that follows the default device stays with the endpoint it was built for, and hears
+// through on_error that another is the default now.
+class InputStream {
+public:
+    // Once this returns, no handler runs or will run, and both are gone: unless a handler itself ends the stream.
+    ~InputStream();
+
+    // These don't wait: a device that refuses tells it through on_error. They fail once the thread has ended.
+    AudioIoResult<> play();
+    AudioIoResult<> pause();
+
+private:
+    struct CaptureThread;
+    enum class Signal { Play, Pause, Terminate, PacketsReady, DefaultChanged };
+
+    friend AudioIoResult<std::unique_ptr<InputStream>> build_input_stream(Device&, StreamParams const&, InputHandlers&);
+    InputStream() = default;
+    AudioIoResult<> push(Signal);
+
+    std::optional<Sender<Signal>> m_signals;
+    Thread m_thread;
+    Registration m_default_watch;
+};
+
+// The stream stands still until it is played. Blocks until the system has answered. While the handlers stay with the
+// caller, as they do when the device refuses, another try may use them.
+AudioIoResult<std::unique_ptr<InputStream>> build_input_stream(Device&, StreamParams const&, InputHandlers&);
+
+}
