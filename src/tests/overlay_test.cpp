@@ -3,6 +3,8 @@
 #include "libs/platform/fake/store_file.h"
 #include "libs/shell/fake/desktop.h"
 
+#include <thread>
+
 #include <gmock/gmock.h>
 
 using namespace sorvek;
@@ -49,13 +51,17 @@ protected:
         shell.manage(fake_settings_store());
         shell.manage<Windows>(windows);
     }
-    // The events for pages until `time` is over.
+    // The events for pages until `time` after the first turn, however long a busy machine takes for that one.
     std::vector<std::string> run(Clock::duration time, std::move_only_function<void()> setup)
     {
         std::vector<std::string> events;
         auto const watching = shell.watch_events([&](ShellEvent const& e) { events.push_back(e.name + " " + e.json); });
-        auto const end = shell.after(time, [&] { shell.request_exit(0); });
-        shell.run(std::move(setup));
+        Registration end;
+        shell.run([&] {
+            setup();
+            shell.post_to_main(
+                [&] { end = shell.after(time, [&] { shell.post_to_main([&] { shell.request_exit(0); }); }); });
+        });
         return events;
     }
     bool is_visible() const { return windows->visible.contains("recording_overlay"); }
@@ -84,7 +90,7 @@ TEST_F(OverlayWindow, StaysForWhoeverShowsItLast)
     // The last show may still wait in the queue when another thread hides it.
     run(400ms, [&] {
         show_recording_overlay(shell, "transcribing");
-        shell.spawn([&] { hide_recording_overlay(shell); });
+        std::jthread { [&] { hide_recording_overlay(shell); } };
     });
     EXPECT_FALSE(is_visible());
 }
