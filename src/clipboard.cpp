@@ -424,6 +424,8 @@ Result<> initialize_input_simulator(Shell& shell)
     auto simulator = (*create)();
     if (!simulator)
         return std::unexpected(simulator.error().with_context("Failed to initialize the input simulator"));
+    // A key that is down when the program ends stays so, for the whole desktop.
+    shell.at_end([simulator = *simulator] { std::lock_guard const lock { simulator->mutex }; }).keep();
     shell.manage(std::move(*simulator));
     log_info(commands_log_target, "Input simulator initialized after permission grant");
     return {};

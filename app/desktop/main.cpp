@@ -1,8 +1,8 @@
 #include "app/desktop/main.h"
 
+#include "app/desktop/input.h"
 #include "app/desktop/windows.h"
 #include "libs/platform/autostart.h"
-#include "libs/platform/linux/x11_keyboard.h"
 #include "libs/shell/gtk/gtk_main_loop.h"
 #include "src/commands/audio.h"
 #include "src/core.h"
@@ -23,8 +23,8 @@ static bool microphone_is_denied()
 static void set_up(Shell& shell, CliArgs const& args)
 {
     open_windows(shell); // First: the main page begins to load while the rest is made.
-    shell.manage(std::make_shared<OpenKeyboard>(open_x11_keyboard));
     initialize_core_logic(shell, args);
+    open_input(shell);
     shell.spawn([&shell] { warm_compute_device_cache(shell); });
     open_tray_icon(shell);
     auto const settings = load_settings(shell);

@@ -44,6 +44,10 @@ public:
     virtual Result<std::unique_ptr<ClipboardLoan>> lend(std::string text, PasteSource) = 0;
     // For good, as if the user had copied it.
     virtual Result<> write_text(std::string text) = 0;
+
+    // At the program's end: what it has put there would go with it, so the desktop gets it, if it keeps such things.
+    // Blocks for 1 s at most.
+    virtual void hand_over() = 0;
 };
 
 }

@@ -70,6 +70,7 @@ public:
         return std::make_unique<Loan>(m_field);
     }
     Result<> write_text(std::string text) override { return m_field->step("write " + text); }
+    void hand_over() override { }
 
 private:
     struct Loan : ClipboardLoan {

@@ -2,6 +2,8 @@
 
 #include <stdexcept>
 
+#include <poll.h>
+
 namespace sorvek {
 
 Result<X11Connection> X11Connection::open()
@@ -24,6 +26,27 @@ XcbPointer<xcb_generic_event_t> X11Connection::next_event()
     if (!event && xcb_connection_has_error(*this))
         throw std::runtime_error { "the X server is gone" };
     return event;
+}
+
+XcbPointer<xcb_generic_event_t> X11Connection::wait_for_event(Clock::time_point until)
+{
+    for (;;) {
+        if (auto event = next_event())
+            return event;
+        auto const left = until - Clock::now();
+        if (left <= Clock::duration::zero())
+            return {};
+        xcb_flush(*this);
+        pollfd readable { xcb_get_file_descriptor(*this), POLLIN, 0 };
+        poll(&readable, 1, static_cast<int>(std::chrono::ceil<std::chrono::milliseconds>(left).count()));
+    }
+}
+
+xcb_atom_t X11Connection::atom(std::string_view name) const
+{
+    XcbPointer<xcb_intern_atom_reply_t> const reply { xcb_intern_atom_reply(
+        *this, xcb_intern_atom(*this, false, static_cast<std::uint16_t>(name.size()), name.data()), nullptr) };
+    return reply ? reply->atom : xcb_atom_t { XCB_ATOM_NONE };
 }
 
 }

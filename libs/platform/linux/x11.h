@@ -1,8 +1,10 @@
 #pragma once
+#include "libs/base/clock.h"
 #include "libs/base/error.h"
 
 #include <cstdlib>
 #include <memory>
+#include <string_view>
 
 #include <xcb/xcb.h>
 
@@ -24,9 +26,12 @@ public:
 
     operator xcb_connection_t*() const { return m_connection.get(); }
     xcb_window_t root() const { return m_root; }
+    xcb_atom_t atom(std::string_view name) const;
 
     // What has arrived, without waiting. Throws once the server is gone.
     XcbPointer<xcb_generic_event_t> next_event();
+    // The same, but waits for one. Empty if none came.
+    XcbPointer<xcb_generic_event_t> wait_for_event(Clock::time_point until);
 
 private:
     struct Disconnect {

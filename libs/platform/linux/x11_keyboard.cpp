@@ -133,14 +133,9 @@ namespace {
 
         Modifiers held_modifiers(X11Connection const& connection) const
         {
-            auto held = no_modifiers;
-            if (XcbPointer<xcb_query_keymap_reply_t> const keys {
-                    xcb_query_keymap_reply(connection, xcb_query_keymap(connection), nullptr) }) {
-                for (std::size_t code = 0; code < m_keymap.keys.size(); ++code)
-                    if (keys->keys[code / 8] & (1 << code % 8))
-                        held = held | m_keymap.keys[code].modifier;
-            }
-            return held;
+            XcbPointer<xcb_query_keymap_reply_t> const reply { xcb_query_keymap_reply(
+                connection, xcb_query_keymap(connection), nullptr) };
+            return reply ? m_keymap.modifiers_among(reply->keys) : no_modifiers;
         }
 
         void hear()

@@ -181,7 +181,9 @@ X11Keymap to_x11_keymap(xkb_keymap* keymap)
     return result;
 }
 
-Result<X11Keymap> read_x11_keymap()
+void UnrefXkbState::operator()(xkb_state* state) const { xkb_state_unref(state); }
+
+Result<std::unique_ptr<xkb_state, UnrefXkbState>> read_xkb_state()
 {
     // A connection that has asked for XKB no longer hears of changes in the simple way. So this one is for once.
     auto const connection = X11Connection::open();
@@ -189,15 +191,32 @@ Result<X11Keymap> read_x11_keymap()
         return std::unexpected(connection.error());
     xkb_x11_setup_xkb_extension(*connection, XKB_X11_MIN_MAJOR_XKB_VERSION, XKB_X11_MIN_MINOR_XKB_VERSION,
         XKB_X11_SETUP_XKB_EXTENSION_NO_FLAGS, nullptr, nullptr, nullptr, nullptr);
+    auto const keyboard = xkb_x11_get_core_keyboard_device_id(*connection);
     auto* const context = xkb_context_new(XKB_CONTEXT_NO_FLAGS);
-    auto* const keymap = xkb_x11_keymap_new_from_device(
-        context, *connection, xkb_x11_get_core_keyboard_device_id(*connection), XKB_KEYMAP_COMPILE_NO_FLAGS);
-    xkb_context_unref(context);
-    if (!keymap)
-        return fail(Error::Kind::Unavailable, "the X server doesn't tell the keyboard's layout");
-    auto result = to_x11_keymap(keymap);
+    auto* const keymap = xkb_x11_keymap_new_from_device(context, *connection, keyboard, XKB_KEYMAP_COMPILE_NO_FLAGS);
+    auto* const state = keymap ? xkb_x11_state_new_from_device(keymap, *connection, keyboard) : nullptr;
     xkb_keymap_unref(keymap);
-    return result;
+    xkb_context_unref(context);
+    if (!state)
+        return fail(Error::Kind::Unavailable, "the X server doesn't tell the keyboard's layout");
+    return std::unique_ptr<xkb_state, UnrefXkbState> { state };
+}
+
+Result<X11Keymap> read_x11_keymap()
+{
+    auto const state = read_xkb_state();
+    if (!state)
+        return std::unexpected(state.error());
+    return to_x11_keymap(xkb_state_get_keymap(state->get()));
+}
+
+Modifiers X11Keymap::modifiers_among(std::span<std::uint8_t const, 32> keys_down) const
+{
+    auto held = no_modifiers;
+    for (std::size_t code = 0; code < keys.size(); ++code)
+        if (keys_down[code / 8] & (1 << code % 8))
+            held = held | keys[code].modifier;
+    return held;
 }
 
 std::uint16_t X11Keymap::state_of(Modifiers held) const

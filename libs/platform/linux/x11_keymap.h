@@ -4,10 +4,13 @@
 
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <optional>
+#include <span>
 #include <vector>
 
 struct xkb_keymap;
+struct xkb_state;
 
 namespace sorvek {
 
@@ -33,12 +36,20 @@ struct X11Keymap {
     std::uint16_t state_of(Modifiers held) const;
     std::optional<std::uint8_t> code_of(Key) const;
     std::optional<std::uint8_t> code_of(Modifiers one) const;
+    // Those among the keys that are down, one bit for each code as in X's QueryKeymap.
+    Modifiers modifiers_among(std::span<std::uint8_t const, 32> keys_down) const;
 
     bool operator==(X11Keymap const&) const = default;
 };
 
-// Takes some milliseconds.
+// These two take some milliseconds.
 Result<X11Keymap> read_x11_keymap();
+// Also which of the layouts is switched on, and whether CapsLock is.
+struct UnrefXkbState {
+    void operator()(xkb_state*) const;
+};
+Result<std::unique_ptr<xkb_state, UnrefXkbState>> read_xkb_state();
+
 X11Keymap to_x11_keymap(xkb_keymap*);
 
 }

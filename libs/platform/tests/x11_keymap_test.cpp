@@ -1,25 +1,16 @@
 #include "libs/platform/linux/x11_keyboard.h"
+#include "libs/platform/tests/xkb_layout.h"
 
 #include <gtest/gtest.h>
-#include <xkbcommon/xkbcommon.h>
 
 namespace sorvek {
 namespace {
 
     using enum Modifiers;
 
-    // The layout that `setxkbmap -layout LAYOUT -option OPTIONS` sets.
     X11Keymap keymap(char const* layout, char const* options = "")
     {
-        auto* const context = xkb_context_new(XKB_CONTEXT_NO_FLAGS);
-        xkb_rule_names const names {
-            .rules = "evdev", .model = "pc105", .layout = layout, .variant = "", .options = options
-        };
-        auto* const keymap = xkb_keymap_new_from_names(context, &names, XKB_KEYMAP_COMPILE_NO_FLAGS);
-        auto const result = to_x11_keymap(keymap);
-        xkb_keymap_unref(keymap);
-        xkb_context_unref(context);
-        return result;
+        return to_x11_keymap(xkb_layout(layout, options).get());
     }
 
     TEST(X11Keymap, KnowsWhatTheUserSees)

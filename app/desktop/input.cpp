@@ -1,0 +1,22 @@
+#include "app/desktop/input.h"
+
+#include "libs/base/log.h"
+#include "libs/platform/linux/x11_clipboard.h"
+#include "libs/platform/linux/x11_input.h"
+#include "libs/platform/linux/x11_keyboard.h"
+
+namespace sorvek {
+
+void open_input(Shell& shell)
+{
+    shell.manage(std::make_shared<OpenKeyboard>(open_x11_keyboard));
+    shell.manage(std::make_shared<CreateInputSimulator>(create_x11_input_simulator));
+    if (auto const clipboard = open_x11_clipboard()) {
+        shell.manage(*clipboard);
+        shell.at_end([clipboard = *clipboard] { clipboard->hand_over(); }).keep();
+    } else {
+        log_error("tarvo_app_lib::clipboard", "The clipboard can't be used: {}", clipboard.error().full_text());
+    }
+}
+
+}

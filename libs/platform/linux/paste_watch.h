@@ -1,0 +1,39 @@
+#pragma once
+#include "libs/base/clock.h"
+
+#include <cstdint>
+#include <optional>
+#include <set>
+
+namespace sorvek {
+
+// Tells by the programs that read a text whether it was pasted. Others read it too: those that collect whatever is
+// copied, at once and unasked.
+class PasteWatch {
+public:
+    // The keys that make the program with the focus paste are pressed now.
+    void expect_paste(std::uint32_t focused_program)
+    {
+        m_collectors.erase(focused_program);
+        m_is_expected = true;
+    }
+    void note_read(std::uint32_t program, Clock::time_point now)
+    {
+        if (!m_is_expected)
+            m_collectors.insert(program);
+        else if (!m_collectors.contains(program))
+            m_last_read = now;
+    }
+
+    // Some collectors then offer the text themselves. Who pastes it, only they see.
+    bool is_collector(std::uint32_t program) const { return m_collectors.contains(program); }
+
+    std::optional<Clock::time_point> last_read() const { return m_last_read; }
+
+private:
+    bool m_is_expected = false;
+    std::set<std::uint32_t> m_collectors;
+    std::optional<Clock::time_point> m_last_read;
+};
+
+}
