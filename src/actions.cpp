@@ -141,9 +141,7 @@ namespace {
                 log_debug(log_target, "Failed to start recording: {}", started.error().message);
                 shell.find<HeldModel>()->release();
                 set_tray_state(shell, TrayActivity::Idle);
-                tell_user(shell,
-                    { notice_code(started.error()), NoticeLevel::Error, NoticeSource::Dictation,
-                        started.error().message });
+                tell_user(shell, microphone_notice(started.error()));
             }
             log_debug(log_target, "TranscribeAction::start completed in {}", duration_text(Clock::now() - begin));
         }

@@ -35,15 +35,6 @@ StreamPlan choose_stream_plan(
     return { in_chunks ? StreamPlan::Kind::Chunked : StreamPlan::Kind::Plain, vad(VadChoice::Short) };
 }
 
-NoticeCode notice_code(MicrophoneError const& error)
-{
-    if (error.recorder_kind == recorder::RecorderErrorKind::DeviceUnavailable)
-        return NoticeCode::NoMicrophone;
-    if (error.recorder_kind == recorder::RecorderErrorKind::PermissionDenied)
-        return NoticeCode::MicPermissionDenied;
-    return NoticeCode::RecordingFailed;
-}
-
 void request_overlay_state(Shell& shell, std::string_view state)
 {
     if (load_settings(shell).overlay_style == OverlayStyle::None)

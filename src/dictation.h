@@ -29,9 +29,6 @@ struct StreamPlan {
 };
 StreamPlan choose_stream_plan(std::optional<ModelInfo> const&, AppSettings const&, bool live_sessions_exist);
 
-// Which notice a microphone's failure is.
-NoticeCode notice_code(MicrophoneError const&);
-
 // Shows the state of a dictation on the recording card, unless the user wants none.
 void request_overlay_state(Shell&, std::string_view state);
 

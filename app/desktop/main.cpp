@@ -2,22 +2,32 @@
 
 #include "app/desktop/input.h"
 #include "app/desktop/windows.h"
+#include "libs/base/log.h"
 #include "libs/platform/autostart.h"
 #include "libs/shell/gtk/gtk_main_loop.h"
 #include "src/commands/audio.h"
 #include "src/core.h"
 #include "src/main_window.h"
+#include "src/managers/model/model_manager.h"
 #include "src/managers/transcription/accelerators.h"
 #include "src/second_start.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 
 using namespace sorvek;
 
-static bool microphone_is_denied()
+// Whether a user who could dictate has to be shown first why it fails. Who has no model yet gets to see the window
+// anyway, unless they asked for a hidden start.
+static bool microphone_is_denied(Shell& shell)
 {
-    return get_windows_microphone_permission_status().overall_access == PermissionAccess::Denied;
+    auto const models = shell.find<ModelManager>()->get_available_models();
+    if (std::ranges::none_of(models, &ModelInfo::is_downloaded)
+        || get_windows_microphone_permission_status().overall_access != PermissionAccess::Denied)
+        return false;
+    log_info("tarvo_app_lib", "Windows microphone permissions are denied; forcing main window visible for onboarding");
+    return true;
 }
 
 static void set_up(Shell& shell, CliArgs const& args)
@@ -30,7 +40,7 @@ static void set_up(Shell& shell, CliArgs const& args)
     auto const settings = load_settings(shell);
     apply_window_theme(shell, settings.theme);
     apply_autostart_setting(settings.autostart_enabled);
-    if (main_window_shows_at_start(args, settings, microphone_is_denied()))
+    if (main_window_shows_at_start(args, settings, microphone_is_denied(shell)))
         show_main_window(shell);
     handle_first_instance_toggle(shell, args);
 }

@@ -48,6 +48,15 @@ std::shared_ptr<AudioRecordingManager> AudioRecordingManager::create(
     return manager;
 }
 
+Notice microphone_notice(MicrophoneError const& error)
+{
+    using enum recorder::RecorderErrorKind;
+    auto const code = error.recorder_kind == DeviceUnavailable ? NoticeCode::NoMicrophone
+        : error.recorder_kind == PermissionDenied              ? NoticeCode::MicPermissionDenied
+                                                               : NoticeCode::RecordingFailed;
+    return { code, NoticeLevel::Error, NoticeSource::Dictation, error.message };
+}
+
 AudioRecordingManager::AudioRecordingManager(
     Shell& shell, LevelCallback on_levels, SamplesCallback on_samples, AudioServices services)
     : m_shell(shell)
@@ -76,8 +85,11 @@ void AudioRecordingManager::open_always_on_stream()
     std::lock_guard const lock { m_mutex };
     if (m_state != State::Idle || m_microphone_mode != MicrophoneMode::AlwaysOn)
         return;
-    if (auto const opened = open_microphone_stream(load_settings(m_shell)); !opened)
-        log_error(log_target, "Failed to open microphone stream: {}", opened.error().message);
+    auto const opened = open_microphone_stream(load_settings(m_shell));
+    if (opened)
+        return;
+    log_error(log_target, "Failed to open microphone stream: {}", opened.error().message);
+    raise_notice(m_shell, microphone_notice(opened.error()));
 }
 
 MicrophoneResult<> AudioRecordingManager::open_microphone_stream(AppSettings const& settings)

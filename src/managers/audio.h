@@ -5,6 +5,7 @@
 #include "libs/shell/shell.h"
 #include "src/audio_toolkit/vad/smoothed_vad.h"
 #include "src/managers/microphone_selection.h"
+#include "src/notices.h"
 
 namespace sorvek {
 
@@ -17,6 +18,8 @@ struct MicrophoneError {
 };
 template<typename T = void>
 using MicrophoneResult = std::expected<T, MicrophoneError>;
+// What the user is told.
+Notice microphone_notice(MicrophoneError const&);
 
 enum class MicrophoneMode {
     AlwaysOn, // open between recordings

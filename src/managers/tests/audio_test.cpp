@@ -55,10 +55,7 @@ namespace {
         Shell shell;
         std::shared_ptr<AudioRecordingManager> audio;
 
-        AudioManagerTest()
-        {
-            shell.manage(fake_settings_store());
-        }
+        AudioManagerTest() { shell.manage(fake_settings_store()); }
         void set(auto AppSettings::*setting, auto value)
         {
             update_settings(shell, [&](AppSettings& settings) { settings.*setting = value; });
@@ -133,8 +130,11 @@ namespace {
             if (!plugged_in)
                 throw std::runtime_error { "no microphone" };
         };
+        auto const notices = std::make_shared<NoticeStore>();
+        shell.manage(notices);
         create();
-        EXPECT_TRUE(becomes_true([&] { return attempts == 1; }));
+        EXPECT_TRUE(becomes_true([&] { return !notices->notices().empty(); }));
+        EXPECT_EQ(attempts, 1);
         plugged_in = true;
         EXPECT_TRUE(audio->try_start_recording("transcribe", VadChoice::Off));
         EXPECT_TRUE(stop());
