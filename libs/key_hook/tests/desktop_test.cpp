@@ -161,6 +161,7 @@ namespace {
             EXPECT_EQ(application_gets(c.script), c.seen) << c.hotkey;
             EXPECT_EQ(reports, c.reports) << c.hotkey << ": " << c.script;
         }
+        add("f9").undo();
         EXPECT_EQ(application_gets("+75 -75"), "+75 -75 ");
     }
 

@@ -223,6 +223,7 @@ namespace {
                             m_taking, false, m_taking.root(), grab.state, grab.code, XCB_GRAB_MODE_ASYNC, look));
             }
             m_grabs = std::move(plan);
+            xcb_flush(m_taking);
             bool has_all = true;
             for (auto const request : requests)
                 has_all &= !XcbPointer<xcb_generic_error_t> { xcb_request_check(m_taking, request) };
