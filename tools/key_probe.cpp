@@ -5,6 +5,7 @@
 #include "libs/base/log_targets.h"
 #include "libs/key_hook/hotkey.h"
 #include "libs/key_hook/hotkey_manager.h"
+#include "libs/platform/linux/x11.h"
 #include "libs/platform/linux/x11_keyboard.h"
 
 #include <csignal>
@@ -43,5 +44,7 @@ int main(int count, char** values)
             return complain(added.error().full_text());
         registrations.push_back(std::move(*added));
     }
-    pause();
+    auto const desktop = X11Connection::open();
+    while (desktop && XcbPointer<xcb_generic_event_t> { xcb_wait_for_event(*desktop) }) { // until it is gone
+    }
 }
