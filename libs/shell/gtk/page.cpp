@@ -72,7 +72,7 @@ struct Page::Impl {
     bool flush_is_due = false;
     std::move_only_function<void()> ready {};
     Clock::time_point last_death {};
-    Clock::duration next_wait {};
+    Clock::duration rest {};
     Registration reload {};
     Registration watching {};
 
@@ -138,21 +138,17 @@ struct Page::Impl {
             static_cast<Impl*>(data)->outbox.restart();
     }
 
-    // One that dies again and again gets some rest in between.
-    static void on_death(WebKitWebView*, WebKitWebProcessTerminationReason reason, void* data)
+    // The page comes back at once, but later each time if it dies again and again.
+    static void on_death(WebKitWebView*, WebKitWebProcessTerminationReason, void* data)
     {
-        constexpr Clock::duration quick = 10s;
-        constexpr Clock::duration longest_wait = 60s;
         auto& page = *static_cast<Impl*>(data);
         auto const now = Clock::now();
-        auto const wait
-            = now - page.last_death < quick + page.next_wait ? std::max(page.next_wait, Clock::duration { 500ms }) : 0s;
+        auto const again = now - page.last_death < page.rest + 10s;
+        page.rest = again ? std::clamp<Clock::duration>(page.rest * 2, 500ms, 60s) : 0s;
         page.last_death = now;
-        page.next_wait = std::min(wait * 2, longest_wait);
-        log_error(log_target, "The process of page {} has ended (reason {}); it comes back", page.label,
-            static_cast<int>(reason));
+        log_error(log_target, "The process of page {} has ended; it is started anew", page.label);
         page.outbox.restart();
-        page.reload = page.shell.after(wait, [&page] { webkit_web_view_reload(page.view.get()); });
+        page.reload = page.shell.after(page.rest, [&page] { webkit_web_view_reload(page.view.get()); });
     }
 
     // No address outside opens in a window.
