@@ -1,6 +1,5 @@
 #include "libs/audio_io/error.h"
 
-#include <algorithm>
 #include <utility>
 
 #include <fmt/format.h>

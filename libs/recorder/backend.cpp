@@ -7,7 +7,6 @@
 #include "libs/platform/audio_names.h"
 #include "libs/recorder/backend_error.h"
 
-#include <algorithm>
 #include <map>
 #include <utility>
 
@@ -102,7 +101,7 @@ namespace {
             auto stream = build_input_stream(m_device, { m_config, half_a_second }, handlers);
             if (!stream && handlers.on_data) {
                 log_warn(stream_log_target, "{} rejected the 500 ms capture buffer ({}); using the default buffer",
-                    audio_names.backend, error_text(stream.error()));
+                    audio_names.backend, backend_error_from_stream_error(stream.error()).message);
                 stream = build_input_stream(m_device, { m_config }, handlers);
             }
             if (!stream)

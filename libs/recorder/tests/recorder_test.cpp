@@ -105,6 +105,8 @@ namespace {
         ASSERT_FALSE(opened);
         EXPECT_EQ(recorder_error_message(opened.error()),
             "the input device did not finish opening in time: no result within 0.0 s");
+        timeouts.open = 1h;
+        EXPECT_FALSE(open_capture({}, microphone, timeouts, Clock::now() - 1h)) << "the user has waited long enough";
         platform_answers.set_value();
         // The late stream belongs to nobody: it is opened and released, or the microphone would stay in use.
         EXPECT_TRUE(becomes_true([&] { return microphone->heard > 0 || microphone.use_count() == 1; }));
