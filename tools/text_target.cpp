@@ -42,7 +42,10 @@ static gboolean show_silent_key(GtkWidget* view, GdkEventKey* event, gpointer)
         || event->keyval == GDK_KEY_Tab || event->keyval == GDK_KEY_BackSpace;
     if (writes || event->is_modifier || event->state & (GDK_CONTROL_MASK | GDK_SHIFT_MASK))
         return false;
-    auto const name = std::string("<") + gdk_keyval_name(event->keyval) + ">";
+    auto const* const key = gdk_keyval_name(event->keyval);
+    if (!key) // Hotkeys press one that means nothing.
+        return false;
+    auto const name = std::string("<") + key + ">";
     gtk_text_buffer_insert_at_cursor(gtk_text_view_get_buffer(GTK_TEXT_VIEW(view)), name.c_str(), -1);
     return true;
 }

@@ -111,7 +111,7 @@ Result<Hotkey> parse_hotkey(std::string_view text)
     return hotkey;
 }
 
-std::string modifiers_text(Modifiers modifiers)
+static std::string modifiers_text(Modifiers modifiers)
 {
     struct Kind {
         Modifiers left, right;
@@ -137,7 +137,7 @@ std::string modifiers_text(Modifiers modifiers)
     return text;
 }
 
-std::string_view key_text(Key key)
+static std::string_view key_text(Key key)
 {
     auto const names = key_names[std::to_underlying(key)];
     return names.substr(0, names.find(' '));

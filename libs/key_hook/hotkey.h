@@ -19,7 +19,5 @@ Result<Hotkey> parse_hotkey(std::string_view text);
 
 // "Ctrl+ShiftRight+Space". parse_hotkey() gives the same hotkey back.
 std::string hotkey_text(Hotkey const&);
-std::string modifiers_text(Modifiers);
-std::string_view key_text(Key);
 
 }
