@@ -133,6 +133,7 @@ namespace {
             xcb_change_property(m_connection, XCB_PROP_MODE_REPLACE, m_window, order, XCB_ATOM_ATOM, 32,
                 static_cast<std::uint32_t>(formats.size()), formats.data());
             xcb_convert_selection(m_connection, m_window, manager, order, order, server_time());
+            // Some managers never answer, and read on for a while after they have taken the clipboard over.
             for (auto const until = Clock::in(hand_over_limit);;) {
                 auto const event = m_connection.wait_for_event(until);
                 if (!event || (event->response_type & 0x7f) == XCB_SELECTION_NOTIFY)
