@@ -1,6 +1,7 @@
 #include "libs/base/child.h"
 #include "libs/base/tests/temporary_folder.h"
 #include "libs/base/text.h"
+#include "libs/platform/folders.h"
 
 #include <array>
 #include <csignal>
@@ -27,9 +28,12 @@ std::string run(std::string const& command)
     return std::string(trim(output));
 }
 
+// The developers' programs lie above the tests.
+std::string program(std::string const& name) { return executable_folder().parent_path() / name; }
+
 std::string paste(std::string const& text, std::string const& settings = "")
 {
-    return run(fmt::format("build/paste_probe {} '{}'", settings, text));
+    return run(fmt::format("{} {} '{}'", program("paste_probe"), settings, text));
 }
 
 void copy_from(std::string const& file, std::string const& format = "UTF8_STRING")
@@ -46,7 +50,7 @@ class TextField {
 public:
     explicit TextField(int stall_ms = 0)
         : m_process(
-            Child::start("build/text_target", { "--stall", std::to_string(stall_ms), m_folder / "text" }).value())
+            Child::start(program("text_target"), { "--stall", std::to_string(stall_ms), m_folder / "text" }).value())
     {
         // xdotool gives up when another window closes meanwhile.
         run(fmt::format("until xdotool search --sync --onlyvisible --name '{}' windowfocus --sync; do sleep 0.1; done",
@@ -91,7 +95,7 @@ TEST(PasteOnDesktop, LeavesTheClipboardAsItWas)
 {
     TemporaryFolder const folder;
     std::string picture;
-    for (int i = 0; i < 1'000'000; ++i) // More than X11 sends at once.
+    for (unsigned i = 0; i < 1'000'000; ++i) // More than X11 sends at once.
         picture += static_cast<char>('a' + i * i % 23);
     TextField const field;
     std::size_t size = 0;
