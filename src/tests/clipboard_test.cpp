@@ -187,6 +187,11 @@ TEST(Paste, WaitsUntilTheShortcutIsLetGo)
     stuck.field->held_keys_looks = 1'000'000;
     EXPECT_EQ(stuck.deliver(), failed);
     EXPECT_THAT(stuck.field->steps, IsEmpty());
+
+    Dictation followed_by_another; // Its shortcut is held while the user speaks.
+    followed_by_another.field->held_keys_looks = 200;
+    ++OVERLAY_SESSION;
+    EXPECT_EQ(followed_by_another.deliver(), typed);
 }
 
 TEST(Paste, LeavesTheTrayToANewerDictation)

@@ -82,11 +82,13 @@ TEST(PasteOnDesktop, ArrivesOnceInQuickAndSlowWindows)
         for (std::string const method : { "ctrl_v", "shift_insert", "direct" }) {
             SCOPED_TRACE(fmt::format("{}, hangs for {} ms", method, stall_ms));
             copy_from(folder / "old");
+            run("printf marked | xclip >/dev/null");
             run("xdotool key Caps_Lock");
             TextField const field { stall_ms };
             EXPECT_EQ(paste(text, "--set paste_method=" + method), "typed");
             EXPECT_EQ(field.text(text.size()), text);
             EXPECT_EQ(copied(), "old");
+            EXPECT_EQ(run("xclip -o"), "marked");
         }
     }
 }
