@@ -79,6 +79,7 @@ namespace {
 
     constexpr std::size_t piece = sample_rate / 5; // how often the decoder looks for the end of an utterance
     constexpr std::size_t closing_silence = sample_rate * 7 / 10;
+    constexpr std::int64_t most_heard_by_a_spare = 3 * 60 * sample_rate;
 
 }
 
@@ -107,6 +108,7 @@ Result<Vosk const*> Vosk::get()
     bind(found.accept_waveform, "vosk_recognizer_accept_waveform_f");
     bind(found.result, "vosk_recognizer_result");
     bind(found.partial_result, "vosk_recognizer_partial_result");
+    bind(found.final_result, "vosk_recognizer_final_result");
     bind(found.set_log_level, "vosk_set_log_level");
     if (!complete)
         return fail(OSTREL_UNKNOWN_FAMILY, "the engine's library libvosk.so is of another version");
@@ -143,19 +145,53 @@ Result<SharedVoskModel> load_vosk_model(ModelFile& file)
     auto* const model = (*vosk)->model_new(folder.c_str());
     if (!model)
         return fail(OSTREL_DAMAGED_FILE, "the recogniser refuses the model");
-    return SharedVoskModel(model, (*vosk)->model_free);
+    return std::make_shared<LoadedVoskModel>(**vosk, model);
+}
+
+LoadedVoskModel::LoadedVoskModel(Vosk const& vosk, VoskModel* model)
+    : m_vosk(vosk)
+    , m_model(model, vosk.model_free)
+{
+}
+
+Recognizer LoadedVoskModel::take_recognizer()
+{
+    {
+        std::lock_guard const lock(m_mutex);
+        if (m_spare.handle)
+            return std::exchange(m_spare, {});
+    }
+    Recognizer made { { m_vosk.recognizer_new(m_model.get(), sample_rate), m_vosk.recognizer_free } };
+    if (!made.handle)
+        throw std::bad_alloc();
+    m_vosk.set_words(made.handle.get(), 1);
+    m_vosk.set_partial_words(made.handle.get(), 1);
+    return made;
+}
+
+void LoadedVoskModel::give_back(Recognizer used)
+{
+    if (used.samples_heard > most_heard_by_a_spare)
+        return; // What it keeps of the language grows with all that it hears.
+    // Only an utterance that has begun can be ended for good.
+    std::vector<float> const silence(sample_rate / 10);
+    m_vosk.accept_waveform(used.handle.get(), silence.data(), static_cast<int>(silence.size()));
+    m_vosk.final_result(used.handle.get());
+    used.samples_heard += static_cast<std::int64_t>(silence.size());
+    std::lock_guard const lock(m_mutex);
+    if (!m_spare.handle)
+        m_spare = std::move(used);
 }
 
 VoskListener::VoskListener(Vosk const& vosk, SharedVoskModel model)
     : m_vosk(vosk)
     , m_model(std::move(model))
-    , m_recognizer(vosk.recognizer_new(m_model.get(), sample_rate), vosk.recognizer_free)
+    , m_recognizer(m_model->take_recognizer())
+    , m_text_start(heard_ms())
 {
-    if (!m_recognizer)
-        throw std::bad_alloc();
-    vosk.set_words(m_recognizer.get(), 1);
-    vosk.set_partial_words(m_recognizer.get(), 1);
 }
+
+VoskListener::~VoskListener() { m_model->give_back(std::move(m_recognizer)); }
 
 void VoskListener::hear(std::span<float const> samples, float gain)
 {
@@ -166,8 +202,8 @@ void VoskListener::hear(std::span<float const> samples, float gain)
         // The decoder takes floats, but of the range of 16-bit numbers.
         std::ranges::transform(
             now, m_buffer.begin(), [&](float s) { return std::clamp(s * gain, -1.f, 1.f) * 32767.f; });
-        m_samples_heard += static_cast<std::int64_t>(now.size());
-        if (m_vosk.accept_waveform(m_recognizer.get(), m_buffer.data(), static_cast<int>(now.size())) != 0)
+        m_recognizer.samples_heard += static_cast<std::int64_t>(now.size());
+        if (m_vosk.accept_waveform(m_recognizer.handle.get(), m_buffer.data(), static_cast<int>(now.size())) != 0)
             close_utterance();
     }
 }
@@ -187,11 +223,14 @@ void VoskListener::forget_text()
     m_closed_ms = 0;
 }
 
-Utterance VoskListener::current() const { return parse(m_vosk.partial_result(m_recognizer.get()), "partial_result"); }
+Utterance VoskListener::current() const
+{
+    return parse(m_vosk.partial_result(m_recognizer.handle.get()), "partial_result");
+}
 
 void VoskListener::close_utterance()
 {
-    if (auto utterance = parse(m_vosk.result(m_recognizer.get()), "result"); !utterance.empty())
+    if (auto utterance = parse(m_vosk.result(m_recognizer.handle.get()), "result"); !utterance.empty())
         m_utterances.push_back(std::move(utterance));
     m_closed_ms = heard_ms() - m_text_start;
 }
@@ -214,6 +253,9 @@ Utterance VoskListener::parse(char const* json, char const* list) const
     return utterance;
 }
 
-std::int64_t VoskListener::heard_ms() const { return m_samples_heard * 1000 / static_cast<std::int64_t>(sample_rate); }
+std::int64_t VoskListener::heard_ms() const
+{
+    return m_recognizer.samples_heard * 1000 / static_cast<std::int64_t>(sample_rate);
+}
 
 }

@@ -2,6 +2,7 @@
 #include "engine/model_file.h"
 #include "engine/speech/transcript.h"
 #include <memory>
+#include <mutex>
 #include <span>
 
 struct VoskModel;
@@ -20,14 +21,36 @@ struct Vosk {
     int (*accept_waveform)(VoskRecognizer*, float const*, int);
     char const* (*result)(VoskRecognizer*);
     char const* (*partial_result)(VoskRecognizer*);
+    char const* (*final_result)(VoskRecognizer*); // After it the recogniser knows no voice any more.
     void (*set_log_level)(int);
 
     // Opens the library at the first call that finds it.
     static Result<Vosk const*> get();
 };
 
+// A recogniser and the time on its clock: it counts on from one recording to the next.
+struct Recognizer {
+    std::unique_ptr<VoskRecognizer, void (*)(VoskRecognizer*)> handle { nullptr, nullptr };
+    std::int64_t samples_heard = 0;
+};
+
 // The model in a file, for any number of listeners on any threads.
-using SharedVoskModel = std::shared_ptr<VoskModel>;
+class LoadedVoskModel {
+public:
+    LoadedVoskModel(Vosk const&, VoskModel*);
+
+    // A new recogniser spends 0.4 s on what one that was used already has. So one is kept between recordings, without
+    // what it learned of the voice.
+    Recognizer take_recognizer();
+    void give_back(Recognizer);
+
+private:
+    Vosk const& m_vosk;
+    std::unique_ptr<VoskModel, void (*)(VoskModel*)> m_model;
+    std::mutex m_mutex;
+    Recognizer m_spare; // goes before the model
+};
+using SharedVoskModel = std::shared_ptr<LoadedVoskModel>;
 Result<SharedVoskModel> load_vosk_model(ModelFile&);
 
 // Listens to one voice. What it heard before makes it understand better, so it may hear things in advance.
@@ -39,6 +62,7 @@ Result<SharedVoskModel> load_vosk_model(ModelFile&);
 class VoskListener {
 public:
     VoskListener(Vosk const&, SharedVoskModel);
+    ~VoskListener();
 
     // Takes samples within -1 and 1. The gain is applied on the way.
     void hear(std::span<float const> samples, float gain);
@@ -60,11 +84,10 @@ private:
 
     Vosk const& m_vosk;
     SharedVoskModel m_model; // outlives the recogniser
-    std::unique_ptr<VoskRecognizer, void (*)(VoskRecognizer*)> m_recognizer;
+    Recognizer m_recognizer;
     std::vector<float> m_buffer;
     std::vector<Utterance> m_utterances;
-    std::int64_t m_samples_heard = 0; // since the recogniser was made: its clock
-    std::int64_t m_text_start = 0;
+    std::int64_t m_text_start = 0; // on the recogniser's clock
     std::int64_t m_closed_ms = 0;
 };
 

@@ -171,6 +171,25 @@ TEST_F(English, UnderstandsSentencesWordForWord)
     }
 }
 
+TEST_F(English, KeepsNothingOfTheVoiceBefore)
+{
+    auto const first = speak("slt", "my friend lives in new york");
+    auto const hear = [&](std::vector<float> const& samples) {
+        EXPECT_EQ(run(m_session, samples), OSTREL_OK);
+        std::vector<std::pair<std::string, std::int64_t>> words;
+        for (std::int32_t i = 0; i < ostrel_n_words(m_session.get()); ++i) {
+            auto word = made_by(ostrel_word_init);
+            EXPECT_EQ(ostrel_get_word(m_session.get(), i, &word), OSTREL_OK);
+            words.emplace_back(word.text, word.t0_ms);
+        }
+        return words;
+    };
+    auto const words = hear(first);
+    EXPECT_EQ(words.size(), 6u);
+    hear(speak("rms", "the weather is nice today"));
+    EXPECT_EQ(hear(first), words);
+}
+
 TEST_F(English, UnderstandsLongRecordingsInParts)
 {
     // With a second of silence after each sentence: 40 s, heard in two parts.

@@ -53,6 +53,7 @@ static void engine_load(benchmark::State& state)
 BENCHMARK(engine_load)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 // A sentence, half a minute and two minutes. Aim for the share of the audio's length: 0.25, 0.07 and 0.04 on 8 cores.
+// The first run after a load takes 0.4 s more, and isn't counted.
 static void engine_run(benchmark::State& state)
 {
     (void)ensure_cpu_backends();
@@ -61,6 +62,7 @@ static void engine_run(benchmark::State& state)
     if (!session)
         return state.SkipWithError("the model can't be loaded");
     auto const samples = speech(static_cast<std::size_t>(state.range(0)));
+    (void)session->run(speech(4), {});
     for (auto _ : state)
         if (session->run(samples, {})->text.empty())
             return state.SkipWithError("nothing was heard");
