@@ -8,6 +8,7 @@
 #include "src/commands/audio.h"
 #include "src/core.h"
 #include "src/main_window.h"
+#include "src/managers/audio.h"
 #include "src/managers/model/model_manager.h"
 #include "src/managers/transcription/accelerators.h"
 #include "src/second_start.h"
@@ -36,6 +37,11 @@ static void set_up(Shell& shell, CliArgs const& args)
     initialize_core_logic(shell, args);
     open_input(shell);
     shell.spawn([&shell] { warm_compute_device_cache(shell); });
+    // Else the first dictation waits for it with the microphone closed, and loses its first word. The page comes first.
+    shell
+        .after(std::chrono::seconds { 2 },
+            [&shell] { shell.spawn([&shell] { (void)shell.find<AudioRecordingManager>()->preload_vad(); }); })
+        .keep();
     open_tray_icon(shell);
     auto const settings = load_settings(shell);
     apply_window_theme(shell, settings.theme);
