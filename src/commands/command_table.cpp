@@ -209,7 +209,11 @@ std::span<Command const> command_table()
         task("set_selected_channel", "", { "channel" }, not_available<Result<>(std::optional<std::uint16_t>)>),
         task("change_airpods_mode_setting", "", { "enabled" }, not_available<Result<>(bool)>),
         command("set_model_unload_timeout", "", { "timeout" }, not_available<void(ModelUnloadTimeout)>),
-        command("get_model_load_status", "", {}, not_available<Result<ModelLoadStatus>()>),
+        command("get_model_load_status", "", {},
+            [](State<TranscriptionManager> transcription_manager) -> Result<ModelLoadStatus> {
+                return ModelLoadStatus { .is_loaded = transcription_manager->engine().loaded_model().has_value(),
+                    .current_model = transcription_manager->current_model() };
+            }),
         task("get_language_status", "The language transcription on `model_id` will use, for the picker.",
             { "model_id" }, get_language_status),
         command("unload_model_manually", "", {}, not_available<Result<>()>),

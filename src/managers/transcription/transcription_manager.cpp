@@ -106,6 +106,12 @@ void TranscriptionManager::load_in_background(std::string const& id, bool report
         report_model_load_failure(id, loaded.error());
 }
 
+std::optional<std::string> TranscriptionManager::current_model()
+{
+    std::lock_guard const lock { m_mutex };
+    return m_current_model;
+}
+
 void TranscriptionManager::report_model_load_failure(std::string const& model_id, Error const& error)
 {
     auto const model = m_models->get_model_info(model_id);

@@ -67,6 +67,9 @@ public:
     PendingReply<bool> unload_model();
     void unload_model_timed(); // Waits for that reply.
 
+    // The id of the loaded model, if there is one. Never blocks.
+    std::optional<std::string> current_model();
+
     // For cancel_in_flight_request, list_compute_devices and loaded_model.
     EngineShared& engine() { return *m_engine.shared; }
 

@@ -70,6 +70,7 @@ namespace {
         EXPECT_TRUE(manager->initiate_model_load(true));
         EXPECT_EQ(transcribe(), "text") << "waits for the load";
         EXPECT_FALSE(manager->initiate_model_load(true)) << "nothing to do";
+        EXPECT_EQ(manager->current_model(), "first");
         choose("second");
         EXPECT_TRUE(manager->initiate_model_load(true));
         change([](auto& settings) { settings.model_unload_timeout = ModelUnloadTimeout::Immediately; });
