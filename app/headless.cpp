@@ -1,11 +1,11 @@
 #include "app/headless.h"
 
-#include "src/audio_toolkit/audio/wav_reader.h"
-#include "src/cli.h"
-#include "src/managers/model/model_manager.h"
-#include "src/managers/transcription/accelerators.h"
-#include "src/managers/transcription/transcription_manager.h"
-#include "src/start.h"
+#include "src/models/model_manager.h"
+#include "src/sound_files/wav_reader.h"
+#include "src/start/cli.h"
+#include "src/start/start.h"
+#include "src/transcription/accelerators.h"
+#include "src/transcription/transcription_manager.h"
 
 #include <algorithm>
 #include <cerrno>

@@ -1,13 +1,13 @@
 #include "app/desktop/main.h"
 #include "app/headless.h"
+#include "app/second_start.h"
 #include "libs/base/log.h"
 #include "libs/platform/folders.h"
 #include "libs/platform/single_instance.h"
 #include "libs/shell/shell.h"
-#include "src/cli.h"
 #include "src/engine_supervisor/worker.h"
-#include "src/second_start.h"
-#include "src/start.h"
+#include "src/start/cli.h"
+#include "src/start/start.h"
 
 #include <cerrno>
 #include <csignal>

@@ -5,12 +5,12 @@
 #include "libs/base/log_targets.h"
 #include "libs/platform/fake/store_file.h"
 #include "libs/recorder/backend.h"
-#include "src/audio_feedback.h"
-#include "src/audio_toolkit/audio/decode.h"
-#include "src/audio_toolkit/audio/media_file.h"
-#include "src/audio_toolkit/audio/wav_writer.h"
-#include "src/managers/audio.h"
+#include "src/recording/audio_feedback.h"
+#include "src/recording/audio_recording_manager.h"
 #include "src/settings/settings.h"
+#include "src/sound_files/decode.h"
+#include "src/sound_files/media_file.h"
+#include "src/sound_files/wav_writer.h"
 
 #include <charconv>
 #include <cmath>

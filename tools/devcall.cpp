@@ -3,16 +3,16 @@
 //     devcall get_app_dir_path
 //     devcall --data /tmp/try change_theme_setting '{"theme":"dark"}'
 //     devcall --linger 5 <commands.txt         one "NAME JSON" a line; " &" at its end: go on without the reply
+#include "app/core.h"
 #include "libs/base/channel.h"
 #include "libs/base/log.h"
 #include "libs/base/text.h"
 #include "libs/base/thread.h"
 #include "libs/shell/shell.h"
-#include "src/cli.h"
 #include "src/commands/command_table.h"
-#include "src/core.h"
 #include "src/settings/settings.h"
-#include "src/start.h"
+#include "src/start/cli.h"
+#include "src/start/start.h"
 
 #include <charconv>
 #include <csignal>

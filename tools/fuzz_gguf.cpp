@@ -1,5 +1,5 @@
 #include "engine/gguf.h"
-#include "src/managers/model/gguf.h"
+#include "src/models/gguf.h"
 
 #include <cstdlib>
 #include <sstream>

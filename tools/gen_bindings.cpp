@@ -1,6 +1,6 @@
 // Prints frontend/src/bindings.ts: what the pages know of the program's commands, events and records.
 #include "src/commands/command_table.h"
-#include "src/events.h"
+#include "src/commands/event_table.h"
 
 #include <algorithm>
 #include <cstdio>

@@ -3,11 +3,11 @@
 //     overlay_preview streaming
 #include "app/desktop/windows.h"
 #include "libs/shell/gtk/gtk_main_loop.h"
-#include "src/managers/transcription/transcription_records.h"
-#include "src/overlay.h"
+#include "src/desktop/overlay.h"
 #include "src/reader/reader_records.h"
 #include "src/settings/settings.h"
-#include "src/start.h"
+#include "src/start/start.h"
+#include "src/transcription/transcription_records.h"
 
 #include <algorithm>
 #include <array>

@@ -8,7 +8,7 @@
 #include "libs/base/log_targets.h"
 #include "libs/platform/fake/store_file.h"
 #include "libs/platform/linux/x11.h"
-#include "src/clipboard.h"
+#include "src/delivery/paste.h"
 
 #include <cstdio>
 #include <thread>

@@ -1,5 +1,5 @@
 #pragma once
-#include "src/audio_toolkit/audio/wav_reader.h"
+#include "src/sound_files/wav_reader.h"
 
 namespace sorvek {
 

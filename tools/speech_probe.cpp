@@ -5,9 +5,9 @@
 
 #include "libs/base/log_targets.h"
 #include "libs/base/text.h"
-#include "src/audio_toolkit/chunking.h"
-#include "src/audio_toolkit/text/clean_up.h"
 #include "src/settings/settings.h"
+#include "src/text_clean_up/clean_up.h"
+#include "src/voice_activity/chunking.h"
 #include "tools/setting_option.h"
 #include "tools/speech_file.h"
 

@@ -1,17 +1,17 @@
 #include "app/desktop/main.h"
 
+#include "app/core.h"
 #include "app/desktop/input.h"
 #include "app/desktop/windows.h"
+#include "app/second_start.h"
 #include "libs/base/log.h"
 #include "libs/platform/autostart.h"
 #include "libs/shell/gtk/gtk_main_loop.h"
 #include "src/commands/audio.h"
-#include "src/core.h"
-#include "src/main_window.h"
-#include "src/managers/audio.h"
-#include "src/managers/model/model_manager.h"
-#include "src/managers/transcription/accelerators.h"
-#include "src/second_start.h"
+#include "src/desktop/main_window.h"
+#include "src/models/model_manager.h"
+#include "src/recording/audio_recording_manager.h"
+#include "src/transcription/accelerators.h"
 
 #include <algorithm>
 #include <cstdio>

@@ -1,5 +1,6 @@
 #include "app/desktop/windows.h"
 
+#include "app/desktop/system_languages_script.h"
 #include "frontend/pages.h"
 #include "libs/base/log.h"
 #include "libs/platform/folders.h"
@@ -9,12 +10,11 @@
 #include "libs/shell/gtk/session_bus.h"
 #include "libs/shell/gtk/status_notifier.h"
 #include "libs/shell/gtk/web_context.h"
-#include "src/main_window.h"
-#include "src/page_services.h"
-#include "src/start.h"
-#include "src/system_languages.h"
-#include "src/system_languages_script.h"
-#include "src/tray.h"
+#include "src/commands/page_services.h"
+#include "src/desktop/main_window.h"
+#include "src/desktop/tray.h"
+#include "src/languages/system_languages.h"
+#include "src/start/start.h"
 
 namespace sorvek {
 

@@ -2,7 +2,7 @@
 
 #include "libs/base/record.h"
 #include "src/catalog/catalog_text.h"
-#include "src/language_codes.h"
+#include "src/languages/language_codes.h"
 
 #include <set>
 #include <stdexcept>

@@ -5,10 +5,10 @@
 #include "libs/platform/folders.h"
 #include "libs/platform/opener.h"
 #include "libs/shell/shell.h"
-#include "src/cli.h"
-#include "src/main_window.h"
-#include "src/portable.h"
+#include "src/desktop/main_window.h"
 #include "src/shortcut/shortcut.h"
+#include "src/start/cli.h"
+#include "src/start/portable.h"
 
 namespace sorvek {
 

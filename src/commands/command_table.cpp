@@ -1,18 +1,18 @@
 #include "src/commands/command_table.h"
 
-#include "src/actions.h"
-#include "src/clipboard.h"
 #include "src/commands/application.h"
 #include "src/commands/audio.h"
 #include "src/commands/history.h"
 #include "src/commands/post_processing.h"
 #include "src/commands/settings.h"
-#include "src/managers/model/model_manager.h"
-#include "src/managers/transcription/accelerators.h"
-#include "src/managers/transcription/transcription_manager.h"
-#include "src/overlay.h"
+#include "src/delivery/paste.h"
+#include "src/desktop/overlay.h"
+#include "src/dictation/actions.h"
+#include "src/models/model_manager.h"
 #include "src/reader/reader_records.h"
 #include "src/shortcut/shortcut.h"
+#include "src/transcription/accelerators.h"
+#include "src/transcription/transcription_manager.h"
 
 namespace sorvek {
 

@@ -1,6 +1,6 @@
 #pragma once
 #include "libs/shell/commands.h"
-#include "src/managers/history.h"
+#include "src/history/history_manager.h"
 #include "src/settings/settings.h"
 
 // Commands about the history.

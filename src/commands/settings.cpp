@@ -3,12 +3,12 @@
 #include "libs/base/log_targets.h"
 #include "libs/base/text.h"
 #include "libs/platform/autostart.h"
-#include "src/main_window.h"
-#include "src/managers/audio.h"
-#include "src/overlay.h"
-#include "src/portable.h"
+#include "src/desktop/main_window.h"
+#include "src/desktop/overlay.h"
+#include "src/desktop/tray.h"
+#include "src/recording/audio_recording_manager.h"
 #include "src/shortcut/shortcut.h"
-#include "src/tray.h"
+#include "src/start/portable.h"
 
 #include <algorithm>
 

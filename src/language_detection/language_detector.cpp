@@ -2,8 +2,8 @@
 
 #include "libs/base/clock.h"
 #include "libs/base/log.h"
-#include "src/audio_toolkit/vad/smoothed_vad.h"
 #include "src/settings/settings.h"
+#include "src/voice_activity/smoothed_vad.h"
 
 #include <algorithm>
 #include <cmath>

@@ -2,7 +2,7 @@
 
 #include "libs/base/text.h"
 #include "src/catalog/catalog.h"
-#include "src/managers/model/model_info.h"
+#include "src/models/model_info.h"
 #include "src/settings/settings.h"
 
 #include <algorithm>

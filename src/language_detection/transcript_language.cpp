@@ -1,6 +1,6 @@
 #include "src/language_detection/transcript_language.h"
 #include "libs/base/text.h"
-#include "src/language_codes.h"
+#include "src/languages/language_codes.h"
 
 #include <algorithm>
 #include <cstdio> // CLD2's header uses these three without naming them.

@@ -1,5 +1,5 @@
 #pragma once
-#include "src/managers/transcription/run_record.h"
+#include "src/transcription/run_record.h"
 
 #include <span>
 #include <string_view>

@@ -1,5 +1,5 @@
 #pragma once
-#include "src/events.h"
+#include "libs/shell/events.h"
 
 namespace sorvek {
 

@@ -1,6 +1,6 @@
 #include "src/settings/settings.h"
 
-#include "src/system_languages.h"
+#include "src/languages/system_languages.h"
 
 #include <algorithm>
 

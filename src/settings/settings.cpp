@@ -4,8 +4,8 @@
 #include "libs/platform/key_protection.h"
 #include "libs/platform/settings_store.h"
 #include "libs/shell/shell.h"
+#include "src/languages/system_languages.h"
 #include "src/settings/repair.h"
-#include "src/system_languages.h"
 
 #include <algorithm>
 #include <cstdio>

@@ -2,7 +2,7 @@
 #include "libs/base/log.h"
 #include "libs/base/record.h"
 #include "libs/base/version.h"
-#include "src/language_codes.h"
+#include "src/languages/language_codes.h"
 
 #include <cstdint>
 #include <functional>

@@ -1,10 +1,10 @@
-#include "src/managers/audio.h"
 #include "libs/base/tests/temporary_folder.h"
 #include "libs/base/thread.h"
 #include "libs/platform/fake/store_file.h"
-#include "src/audio_toolkit/audio/decode.h"
-#include "src/audio_toolkit/audio/media_file.h"
+#include "src/recording/audio_recording_manager.h"
 #include "src/settings/settings.h"
+#include "src/sound_files/decode.h"
+#include "src/sound_files/media_file.h"
 #include "tools/bench/compare.h"
 
 #include <cstdlib>

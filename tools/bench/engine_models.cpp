@@ -1,7 +1,7 @@
 #include "engine/speech/vosk.h"
 #include "libs/engine_binding/engine.h"
 #include "libs/platform/folders.h"
-#include "src/audio_toolkit/audio/wav_reader.h"
+#include "src/sound_files/wav_reader.h"
 #include "tools/bench/compare.h"
 
 #include <cstdlib>

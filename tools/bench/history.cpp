@@ -1,7 +1,7 @@
-#include "src/managers/history.h"
 #include "libs/base/file.h"
 #include "libs/platform/fake/store_file.h"
 #include "libs/platform/fake/user_folders.h"
+#include "src/history/history_manager.h"
 #include "tools/bench/compare.h"
 
 namespace sorvek {

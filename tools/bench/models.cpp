@@ -1,7 +1,7 @@
 #include "libs/base/child.h"
 #include "libs/base/tests/temporary_folder.h"
 #include "libs/platform/folders.h"
-#include "src/managers/model/tests/gguf_file.h"
+#include "src/models/tests/gguf_file.h"
 
 #include <benchmark/benchmark.h>
 

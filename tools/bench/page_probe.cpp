@@ -8,8 +8,8 @@
 #include "libs/base/channel.h"
 #include "libs/shell/gtk/gtk_main_loop.h"
 #include "libs/shell/gtk/gtk_windows.h"
-#include "src/overlay.h"
-#include "src/start.h"
+#include "src/desktop/overlay.h"
+#include "src/start/start.h"
 
 #include <csignal>
 #include <cstdio>

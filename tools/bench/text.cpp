@@ -1,4 +1,4 @@
-#include "src/audio_toolkit/text/clean_up.h"
+#include "src/text_clean_up/clean_up.h"
 
 #include <random>
 

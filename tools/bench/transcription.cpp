@@ -1,9 +1,9 @@
 #include "libs/platform/fake/store_file.h"
 #include "libs/platform/fake/user_folders.h"
 #include "libs/shell/shell.h"
-#include "src/audio_toolkit/chunking.h"
-#include "src/managers/model/model_manager.h"
-#include "src/managers/transcription/tests/stand_in_engine.h"
+#include "src/models/model_manager.h"
+#include "src/transcription/tests/stand_in_engine.h"
+#include "src/voice_activity/chunking.h"
 
 #include <random>
 

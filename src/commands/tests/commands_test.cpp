@@ -4,7 +4,7 @@
 #include "src/commands/command_table.h"
 #include "src/commands/history.h"
 #include "src/commands/settings.h"
-#include "src/overlay.h"
+#include "src/desktop/overlay.h"
 #include "src/settings/settings.h"
 
 #include <algorithm>

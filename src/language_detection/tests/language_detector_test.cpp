@@ -3,8 +3,8 @@
 #include "engine/tests/language_model.h"
 #include "libs/base/child.h"
 #include "libs/platform/folders.h"
-#include "src/audio_toolkit/audio/tests/spoken.h"
 #include "src/settings/settings.h"
+#include "src/sound_files/tests/spoken.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 #include "src/language_detection/language_policy.h"
 
-#include "src/managers/model/model_info.h"
+#include "src/models/model_info.h"
 #include "src/settings/settings.h"
 
 #include <gtest/gtest.h>

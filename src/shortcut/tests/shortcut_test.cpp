@@ -1,8 +1,8 @@
 #include "libs/platform/fake/keys.h"
 #include "libs/platform/fake/store_file.h"
 #include "libs/shell/shell.h"
+#include "src/dictation/transcription_coordinator.h"
 #include "src/shortcut/shortcut.h"
-#include "src/transcription_coordinator.h"
 
 #include <gtest/gtest.h>
 

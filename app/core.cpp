@@ -1,0 +1,63 @@
+#include "app/core.h"
+
+#include "libs/base/log_targets.h"
+#include "src/desktop/notices.h"
+#include "src/desktop/overlay.h"
+#include "src/desktop/tray.h"
+#include "src/dictation/transcription_coordinator.h"
+#include "src/history/history_manager.h"
+#include "src/models/model_manager.h"
+#include "src/recording/audio_recording_manager.h"
+#include "src/settings/settings.h"
+#include "src/start/cli.h"
+#include "src/start/start.h"
+#include "src/transcription/transcription_manager.h"
+
+#include <cstdio>
+
+namespace sorvek {
+
+namespace {
+    // Without any of its managers the program can't do its work.
+    template<typename T>
+    T or_exit(Shell& shell, std::string_view name, Result<T> created)
+    {
+        if (!created) {
+            auto const error = fmt::format("Failed to initialize {}: {}", name, created.error().full_text());
+            log_error("tarvo_app_lib", "{}", error);
+            std::fprintf(stderr, "%s\n", error.c_str());
+            shell.exit_now(101);
+        }
+        return std::move(created).value();
+    }
+}
+
+void initialize_core_logic(Shell& shell, CliArgs const& args)
+{
+    log_start_diagnostics();
+    shell.manage(std::make_shared<CliArgs>(args));
+    shell.manage(std::make_shared<NoticeStore>());
+    shell.manage(std::make_shared<TrayState>());
+
+    auto const settings = load_settings(shell);
+    // --debug holds for this run only: the stored settings keep their values.
+    FILE_LOG_LEVEL = static_cast<std::uint8_t>(args.debug ? LogLevel::Trace : settings.log_level);
+    DEBUG_MODE = args.debug || settings.debug_mode;
+    OVERLAY_ENABLED = settings.overlay_style != OverlayStyle::None;
+
+    or_exit(shell, "coordinator", start_coordinator(shell));
+    auto const models = or_exit(shell, "model manager", ModelManager::create(shell, ModelManager::Selection::Stored));
+    shell.manage(models);
+    shell.manage(or_exit(shell, "transcription manager", TranscriptionManager::create(shell, models)));
+    auto const audio = AudioRecordingManager::create(
+        shell, [&shell](auto levels) { emit_mic_level(shell, levels); }, [](auto) {});
+    shell.manage(audio);
+    shell.at_end([audio] { audio->shut_down(); }).keep();
+    shell.manage(or_exit(shell, "history manager", HistoryManager::create(shell)));
+
+    // The tray's menu tells what models there are.
+    for (auto const* const event : { "model-state-changed", "model-download-complete", "model-deleted" })
+        shell.listen(event, [&shell](std::string const&) { request_tray_sync(shell); }).keep();
+}
+
+}

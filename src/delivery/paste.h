@@ -1,0 +1,39 @@
+#pragma once
+#include "libs/base/clock.h"
+#include "libs/base/error.h"
+#include "src/dictation/dictation_events.h"
+
+namespace sorvek {
+
+// Brings the text of a dictation into the application that has the focus, by the method that the user has chosen.
+//
+//     prepare_paste(shell);                           // when the recording stops
+//     …
+//     if (auto const started = start_paste_thread(shell, { std::move(text), is_cancelled, … }); !started)
+//         log_error(…);
+struct PasteRequest {
+    std::string text; // not empty
+    // Whether the user has cancelled this dictation. Asked on the paste thread, until the text is on its way.
+    std::function<bool()> is_cancelled;
+    // For the event that ends the dictation.
+    std::uint64_t sample_count = 0;
+    Clock::time_point stopped_at {};
+    // The text is the plain transcript, though it should have been rewritten: the user gets a warning.
+    bool post_process_failed = false;
+    // Once a newer dictation has begun, overlay and tray belong to that one.
+    std::uint64_t overlay_session = OVERLAY_SESSION;
+};
+
+// Reads the clipboard while the text is still being made, so that the delivery needn't wait. Never blocks.
+void prepare_paste(Shell&);
+
+// Delivers on a thread of its own, after those that began before. That thread then tells the user how it went, and
+// emits the TranscriptionCompleteEvent, unless the dictation was cancelled. Never blocks. Fails if there is no thread
+// to be had.
+Result<> start_paste_thread(Shell&, PasteRequest);
+void paste_thread_main(Shell&, PasteRequest); // What that thread does.
+
+// From here on keys can be pressed and texts typed. Fails without a desktop that allows it.
+Result<> initialize_input_simulator(Shell&);
+
+}

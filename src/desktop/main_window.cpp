@@ -1,0 +1,57 @@
+#include "src/desktop/main_window.h"
+
+#include "libs/base/text.h"
+#include "libs/shell/shell.h"
+#include "libs/shell/tray_icon.h"
+#include "libs/shell/windows.h"
+#include "src/start/cli.h"
+
+#include <algorithm>
+
+namespace sorvek {
+
+void show_main_window(Shell& shell)
+{
+    shell.post_to_main([&shell] {
+        auto const windows = shell.find<Windows>();
+        if (!windows)
+            return;
+        if (auto const labels = windows->labels(); std::ranges::find(labels, "main") == labels.end())
+            log_error("tarvo_app_lib", "Main window not found. Webview labels: {}", quoted(labels));
+        else
+            windows->bring_to_front("main");
+    });
+}
+
+void apply_window_theme(Shell& shell, Theme theme)
+{
+    shell.post_to_main([&shell, theme] {
+        if (auto const windows = shell.find<Windows>())
+            windows->set_dark("main", theme == Theme::System ? std::nullopt : std::optional { theme == Theme::Dark });
+    });
+}
+
+bool tray_icon_enabled(Shell& shell)
+{
+    auto const arguments = shell.find<CliArgs>();
+    return !(arguments && arguments->no_tray) && load_settings(shell).show_tray_icon;
+}
+
+bool main_window_shows_at_start(CliArgs const& args, AppSettings const& settings, bool microphone_is_denied)
+{
+    if (microphone_is_denied)
+        return true;
+    return !args.start_hidden && !(settings.start_hidden && settings.show_tray_icon && !args.no_tray);
+}
+
+void handle_close_request(Shell& shell, std::string_view label)
+{
+    // Where no panel shows the icon, nothing else would be left to end the program with.
+    auto const icon = shell.find<TrayIcon>();
+    if (label == "main" && !(tray_icon_enabled(shell) && icon && icon->is_shown()))
+        shell.request_exit(0);
+    else if (auto const windows = shell.find<Windows>())
+        windows->hide(label);
+}
+
+}

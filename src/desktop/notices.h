@@ -1,0 +1,77 @@
+#pragma once
+#include "libs/shell/events.h"
+
+#include <mutex>
+
+// Problems that the user must see. Each source has one notice at most; pages and the tray show them until they are
+// cleared.
+//
+//     raise_notice(shell, { NoticeCode::NoMicrophone, NoticeLevel::Error, NoticeSource::Dictation, device_error });
+//     clear_notice(shell, NoticeSource::Dictation);                                 // it works again
+namespace sorvek {
+
+enum class NoticeCode {
+    TranscriptionFailed,
+    PasteFailed,
+    PasteBlockedElevated,
+    NoMicrophone,
+    MicrophoneSilent,
+    MicPermissionDenied,
+    RecordingFailed,
+    ModelLoadFailed,
+    NoModelSelected,
+    PostProcessFailed,
+    FileTranscriptionFailed,
+    FilePostProcessFailed,
+    NothingSelected,
+    VoiceMissing,
+    ReadingFailed,
+};
+enum class NoticeLevel {
+    Error,   // Nothing came out, or the program can't do its job.
+    Warning, // The user got a result, but not the one they set up.
+};
+enum class NoticeSource { Dictation, File, Model, Reading };
+
+struct Notice {
+    NoticeCode code {};
+    NoticeLevel level {};
+    NoticeSource source {};
+    std::optional<std::string> detail; // what only the core knows: a model's name, a raw error
+    bool operator==(Notice const&) const = default;
+};
+struct NoticesChanged {
+    std::vector<Notice> notices;  // all of them, newest first
+    std::optional<Notice> raised; // none when one was cleared
+};
+template<>
+Type const& type_of<NoticeCode>();
+template<>
+Type const& type_of<NoticeLevel>();
+template<>
+Type const& type_of<NoticeSource>();
+template<>
+Type const& type_of<Notice>();
+template<>
+Type const& type_of<NoticesChanged>();
+template<>
+constexpr std::string_view event_name<NoticesChanged> = "notices-changed";
+
+// Managed by the shell wherever somebody can see notices. Without it the functions below do nothing.
+class NoticeStore {
+public:
+    std::vector<Notice> notices() const;
+
+private:
+    friend void raise_notice(Shell&, Notice);
+    friend void clear_notice(Shell&, NoticeSource, std::optional<NoticeCode>);
+    mutable std::mutex m_mutex;
+    std::vector<Notice> m_notices; // newest first
+};
+
+// Any thread.
+void raise_notice(Shell&, Notice);
+// With a code, only if that is the notice's own: a newer one stays.
+void clear_notice(Shell&, NoticeSource, std::optional<NoticeCode> = {});
+
+}

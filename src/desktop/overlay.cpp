@@ -1,0 +1,185 @@
+#include "src/desktop/overlay.h"
+
+#include "libs/base/log.h"
+#include "libs/base/text.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+namespace sorvek {
+
+using namespace std::chrono_literals;
+
+namespace {
+    constexpr auto log_target = "tarvo_app_lib::overlay";
+    constexpr std::string_view window = "recording_overlay";
+    constexpr auto fade_out = 300ms;
+    constexpr auto notice_time = 4s;
+    constexpr Clock::duration between_levels = 33ms;
+
+    // Everything below belongs to the main thread. Shows and hides from all threads meet in its queue, so that none can
+    // overtake another.
+    std::uint64_t OVERLAY_SHOW_COUNT = 0;
+    std::uint64_t OVERLAY_NOTICE_SHOW_COUNT = std::numeric_limits<std::uint64_t>::max(); // of the last notice
+    std::string g_state = "recording";                                                   // the last one shown
+
+    std::shared_ptr<Windows> find_window(Shell& shell)
+    {
+        auto windows = shell.find<Windows>();
+        if (!windows)
+            return nullptr;
+        auto const labels = windows->labels();
+        return std::ranges::find(labels, window) == labels.end() ? nullptr : windows;
+    }
+
+    Result<Rectangle> find_bounds(Shell& shell, Windows const& windows)
+    {
+        auto const layout = windows.screen_layout();
+        auto const monitor = monitor_under_cursor(layout);
+        if (!monitor)
+            return fail("failed to determine the monitor containing the cursor");
+        auto const position = load_settings(shell).overlay_position;
+        auto const bounds = overlay_bounds(*monitor, layout.text_scale, g_state, position);
+        log_debug(log_target, "windows overlay bounds: x={} y={} width={} height={} scale={} text_scale={}", bounds.x,
+            bounds.y, bounds.width, bounds.height, monitor->scale, layout.text_scale);
+        return bounds;
+    }
+
+    void show_now(Shell& shell, std::string_view state)
+    {
+        auto const windows = find_window(shell);
+        if (!windows)
+            return;
+        ++OVERLAY_SHOW_COUNT;
+        g_state = state;
+        auto const start = Clock::now();
+        auto const bounds = find_bounds(shell, *windows);
+        auto const found = Clock::now();
+        if (bounds)
+            windows->place(window, *bounds);
+        else
+            log_error(log_target, "Failed to place recording overlay: {}", bounds.error().full_text());
+        auto const placed = Clock::now();
+        windows->show(window);
+        auto const place_time = duration_text(placed - found); // Size and position are set in one step.
+        log_debug(log_target, "overlay '{}': set_size={} pos_calc={} set_pos={} show={}", state, place_time,
+            duration_text(found - start), place_time, duration_text(Clock::now() - placed));
+        shell.emit("show-overlay", json_text(std::string { state }));
+    }
+
+    // The page fades out first. A show that comes meanwhile keeps the window.
+    void hide_now(Shell& shell)
+    {
+        if (!find_window(shell))
+            return;
+        shell.emit("hide-overlay", "null");
+        auto const hide = [&shell, shown = OVERLAY_SHOW_COUNT] {
+            if (OVERLAY_SHOW_COUNT != shown)
+                log_debug(log_target, "Skipping stale overlay hide: a newer session is showing the overlay");
+            else if (auto const windows = find_window(shell))
+                windows->hide(window);
+        };
+        shell.after(fade_out, hide).keep();
+    }
+
+    // Leaves alone what a dictation has said meanwhile that waits to be shown.
+    void hide_notice(Shell& shell)
+    {
+        if (OVERLAY_SHOW_COUNT != OVERLAY_NOTICE_SHOW_COUNT)
+            return;
+        if (!OVERLAY_ACTIVE)
+            OVERLAY_LIVE = false;
+        hide_now(shell);
+    }
+}
+
+void show_recording_overlay(Shell& shell, std::string_view state)
+{
+    shell.post_to_main([&shell, state = std::string { state }] { show_now(shell, state); });
+}
+
+void hide_recording_overlay(Shell& shell)
+{
+    OVERLAY_ACTIVE = false;
+    OVERLAY_LIVE = false;
+    shell.post_to_main([&shell] { hide_now(shell); });
+}
+
+void update_overlay_position(Shell& shell)
+{
+    shell.post_to_main([&shell] {
+        auto const windows = find_window(shell);
+        if (!windows)
+            return;
+        if (auto const bounds = find_bounds(shell, *windows))
+            windows->place(window, *bounds);
+        else
+            log_error(log_target, "Failed to update recording overlay position: {}", bounds.error().full_text());
+    });
+}
+
+void show_overlay_notice(Shell& shell, Notice const& notice)
+{
+    if (!OVERLAY_ENABLED)
+        return hide_recording_overlay(shell);
+    OVERLAY_ACTIVE = false;
+    auto const* const state = OVERLAY_LIVE ? "live_notice" : "notice";
+    shell.post_to_main([&shell, state, json = json_text(notice)]() mutable {
+        shell.emit_to(window, "overlay-notice", std::move(json));
+        show_now(shell, state);
+        OVERLAY_NOTICE_SHOW_COUNT = OVERLAY_SHOW_COUNT;
+        auto const hide = [&shell, shown = OVERLAY_SHOW_COUNT] {
+            if (OVERLAY_SHOW_COUNT == shown)
+                hide_notice(shell);
+        };
+        shell.after(notice_time, hide).keep();
+    });
+}
+
+void dismiss_overlay_notice(Shell& shell)
+{
+    shell.post_to_main([&shell] { hide_notice(shell); });
+}
+
+void emit_mic_level(Shell& shell, std::span<float const> levels)
+{
+    static std::atomic<Clock::duration> last_emit {};
+    if (!OVERLAY_ENABLED)
+        return;
+    auto const now = Clock::now().time_since_epoch();
+    if (now - last_emit.load() < between_levels)
+        return;
+    last_emit = now;
+    shell.emit_to(window, "mic-level", json_text(std::vector<float>(levels.begin(), levels.end())));
+}
+
+std::optional<Monitor> monitor_under_cursor(ScreenLayout const& screen)
+{
+    for (auto const& monitor : screen.monitors) {
+        auto const& area = monitor.area;
+        if (screen.cursor && screen.cursor->x >= area.x && screen.cursor->x < area.x + area.width
+            && screen.cursor->y >= area.y && screen.cursor->y < area.y + area.height)
+            return monitor;
+    }
+    return screen.monitors.empty() ? std::nullopt : std::optional { screen.monitors.front() };
+}
+
+Rectangle overlay_bounds(Monitor const& monitor, double text_scale, std::string_view state, OverlayPosition position)
+{
+    auto const is_live = state == "streaming" || state == "live_notice";
+    auto const [width, height] = state == "reading" ? std::pair { 440, 100 }
+        : is_live                                   ? std::pair { 400, 120 }
+                                                    : std::pair { 266, 50 };
+    auto const& [area, scale] = monitor;
+    // Larger text needs a larger window, but no larger margins.
+    auto const enlarge
+        = [&](int length) { return std::max(static_cast<int>(std::lround(length * text_scale * scale)), 1); };
+    Rectangle bounds { 0, 0, enlarge(width), enlarge(height) };
+    bounds.x = static_cast<int>(std::lround(area.x + (area.width - bounds.width) * 0.5));
+    bounds.y = static_cast<int>(std::lround(
+        position == OverlayPosition::Top ? area.y + 4 * scale : area.y + area.height - bounds.height - 40 * scale));
+    return bounds;
+}
+
+}

@@ -1,0 +1,38 @@
+#pragma once
+#include "libs/shell/windows.h"
+#include "src/desktop/notices.h"
+#include "src/settings/settings.h"
+
+#include <atomic>
+#include <span>
+
+namespace sorvek {
+
+// The small window that shows a recording, live text, a notice or the reader above every application. Without a desktop
+// all of this does nothing. Any thread: what one thread asks for happens in that order.
+
+// The user wants an overlay: `overlay_style` is not none.
+inline std::atomic<bool> OVERLAY_ENABLED { false };
+// It belongs to a dictation that runs, and that one shows live text. Who shows a dictation sets them; each hide clears
+// both, a notice the first.
+inline std::atomic<bool> OVERLAY_ACTIVE { false };
+inline std::atomic<bool> OVERLAY_LIVE { false };
+
+// "recording", "transcribing", "processing", "streaming", "notice", "live_notice" or "reading".
+void show_recording_overlay(Shell&, std::string_view state);
+// A show that comes later wins.
+void hide_recording_overlay(Shell&);
+// Places it anew after a change of the settings.
+void update_overlay_position(Shell&);
+// For a few seconds, unless something else is shown meanwhile.
+void show_overlay_notice(Shell&, Notice const&);
+// Hides the overlay only if it still shows the last notice.
+void dismiss_overlay_notice(Shell&);
+// 16 bands, 0 to 1. Cheap enough for every packet of a recording.
+void emit_mic_level(Shell&, std::span<float const> levels);
+
+// Where the overlay belongs: the primary monitor if the cursor is on none. Empty without any.
+std::optional<Monitor> monitor_under_cursor(ScreenLayout const&);
+Rectangle overlay_bounds(Monitor const&, double text_scale, std::string_view state, OverlayPosition);
+
+}

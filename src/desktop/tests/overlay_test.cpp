@@ -1,0 +1,113 @@
+#include "src/desktop/overlay.h"
+
+#include "libs/platform/fake/store_file.h"
+#include "libs/shell/fake/desktop.h"
+
+#include <thread>
+
+#include <gmock/gmock.h>
+
+using namespace sorvek;
+using namespace std::chrono_literals;
+
+namespace {
+
+TEST(Overlay, StandsOnTheMonitorUnderTheCursor)
+{
+    using enum OverlayPosition;
+    Monitor const first { { 0, 0, 1920, 1080 } };
+    Monitor const second { { 1920, -200, 2560, 1440 }, 1.5 };
+    struct Case {
+        char const* name;
+        std::vector<Monitor> monitors;
+        std::optional<Point> cursor;
+        double text_scale;
+        std::string_view state;
+        OverlayPosition position;
+        Rectangle bounds;
+    };
+    Case const cases[] = {
+        { "a dictation", { first, second }, Point { 10, 10 }, 1, "recording", Bottom, { 827, 990, 266, 50 } },
+        { "live text at the top", { first }, Point { 10, 10 }, 1, "streaming", Top, { 760, 4, 400, 120 } },
+        { "no cursor", { first, second }, {}, 1, "live_notice", Bottom, { 760, 920, 400, 120 } },
+        { "cursor on no monitor", { first, second }, Point { 0, 1080 }, 1, "?", Bottom, { 827, 990, 266, 50 } },
+        { "first pixel of another one", { first, second }, Point { 1920, 0 }, 1, "reading", Bottom,
+            { 2870, 1030, 660, 150 } },
+        { "large text, same margin", { second }, Point { 1920, 0 }, 2, "notice", Top, { 2801, -194, 798, 150 } },
+    };
+    for (auto const& c : cases) {
+        auto const monitor = monitor_under_cursor({ c.monitors, c.cursor, c.text_scale });
+        EXPECT_EQ(overlay_bounds(*monitor, c.text_scale, c.state, c.position), c.bounds) << c.name;
+    }
+    EXPECT_FALSE(monitor_under_cursor({}));
+}
+
+class OverlayWindow : public testing::Test {
+protected:
+    OverlayWindow()
+    {
+        OVERLAY_ENABLED = true;
+        OVERLAY_ACTIVE = OVERLAY_LIVE = false;
+        shell.manage(fake_settings_store());
+        shell.manage<Windows>(windows);
+    }
+    // The events for pages until `time` after the first turn, however long a busy machine takes for that one.
+    std::vector<std::string> run(Clock::duration time, std::move_only_function<void()> setup)
+    {
+        std::vector<std::string> events;
+        auto const watching = shell.watch_events([&](ShellEvent const& e) { events.push_back(e.name + " " + e.json); });
+        Registration end;
+        shell.run([&] {
+            setup();
+            shell.post_to_main(
+                [&] { end = shell.after(time, [&] { shell.post_to_main([&] { shell.request_exit(0); }); }); });
+        });
+        return events;
+    }
+    bool is_visible() const { return windows->visible.contains("recording_overlay"); }
+
+    std::shared_ptr<FakeWindows> windows = std::make_shared<FakeWindows>();
+    Shell shell;
+};
+
+TEST_F(OverlayWindow, StaysForWhoeverShowsItLast)
+{
+    Notice const notice { NoticeCode::NoMicrophone, NoticeLevel::Error, NoticeSource::Dictation, {} };
+    EXPECT_THAT(run(400ms,
+                    [&] {
+                        show_recording_overlay(shell, "recording");
+                        hide_recording_overlay(shell);
+                        OVERLAY_LIVE = true;
+                        show_overlay_notice(shell, notice);
+                        show_recording_overlay(shell, "streaming");
+                        dismiss_overlay_notice(shell);
+                    }),
+        testing::ElementsAre(R"(show-overlay "recording")", "hide-overlay null",
+            R"(overlay-notice {"code":"NoMicrophone","level":"error","source":"dictation","detail":null})",
+            R"(show-overlay "live_notice")", R"(show-overlay "streaming")"));
+    EXPECT_TRUE(is_visible());
+
+    // The last show may still wait in the queue when another thread hides it.
+    run(400ms, [&] {
+        show_recording_overlay(shell, "transcribing");
+        std::jthread { [&] { hide_recording_overlay(shell); } };
+    });
+    EXPECT_FALSE(is_visible());
+}
+
+TEST_F(OverlayWindow, ShowsNeitherNoticesNorLevelsToWhoWantsNone)
+{
+    std::vector const levels { 0.5f, std::numeric_limits<float>::quiet_NaN() };
+    auto const ask = [&] {
+        emit_mic_level(shell, levels);
+        emit_mic_level(shell, levels); // too soon for another frame
+        show_overlay_notice(shell, {});
+    };
+    EXPECT_THAT(run(20ms, ask), testing::Contains("mic-level [0.5,null]").Times(1));
+    EXPECT_TRUE(is_visible());
+    OVERLAY_ENABLED = false;
+    EXPECT_THAT(run(400ms, ask), testing::ElementsAre("hide-overlay null"));
+    EXPECT_FALSE(is_visible());
+}
+
+}

@@ -1,0 +1,68 @@
+#pragma once
+#include "libs/base/clock.h"
+#include "libs/base/registration.h"
+#include "libs/shell/shell.h"
+#include "src/desktop/notices.h"
+#include "src/models/model_info.h"
+#include "src/recording/audio_recording_manager.h"
+
+#include <memory>
+#include <string>
+
+namespace sorvek {
+
+class HistoryManager;
+class TranscriptionManager;
+
+// ---- The start ----
+
+// How a dictation's text is made, and what its recording leaves out.
+struct StreamPlan {
+    enum class Kind {
+        Plain,     // from the whole recording, once it has ended
+        Streaming, // live, while the user speaks
+        Chunked,   // piece by piece while the user speaks, shown at the end
+    } kind
+        = Kind::Plain;
+    VadChoice vad = VadChoice::Off;
+    bool operator==(StreamPlan const&) const = default;
+};
+StreamPlan choose_stream_plan(std::optional<ModelInfo> const&, AppSettings const&, bool live_sessions_exist);
+
+// Shows the state of a dictation on the recording card, unless the user wants none.
+void request_overlay_state(Shell&, std::string_view state);
+
+// ---- The way from a recording to its text ----
+
+// Held for as long as a dictation's text is being made. Its end lets the next dictation begin, and the model go.
+class TranscriptionSessionGuard {
+public:
+    TranscriptionSessionGuard(Shell&, std::shared_ptr<TranscriptionManager>);
+    TranscriptionSessionGuard(TranscriptionSessionGuard&& other) noexcept
+        : m_shell(std::exchange(other.m_shell, nullptr))
+        , m_transcription(std::move(other.m_transcription))
+        , m_keep_loaded(std::move(other.m_keep_loaded))
+    {
+    }
+    ~TranscriptionSessionGuard();
+
+private:
+    Shell* m_shell;
+    std::shared_ptr<TranscriptionManager> m_transcription;
+    Registration m_keep_loaded;
+};
+
+// One dictation after the key that ended it.
+struct Dictation {
+    std::string binding_id;
+    Clock::time_point stopped_at;
+    std::uint64_t cancel_generation = 0; // Another one now means that the user has cancelled.
+    bool post_process = false;           // A language model shall rewrite the text.
+    bool live_overlay = false;           // The card shows live text and stays as it is.
+};
+
+// Carries it to its end: stops the recording, has it transcribed, saves it, and hands the text to the focused
+// application. For a worker; blocks until the text is on its way.
+void run_transcription_task(Shell&, Dictation const&, TranscriptionSessionGuard);
+
+}

@@ -1,0 +1,134 @@
+#pragma once
+#include "libs/platform/fake/store_file.h"
+#include "libs/platform/fake/text_field.h"
+#include "libs/platform/fake/user_folders.h"
+#include "libs/recorder/tests/fake_microphone.h"
+#include "src/desktop/notices.h"
+#include "src/desktop/tray.h"
+#include "src/dictation/dictation_events.h"
+#include "src/dictation/transcription_coordinator.h"
+#include "src/history/history_manager.h"
+#include "src/models/model_manager.h"
+#include "src/models/tests/gguf_file.h"
+#include "src/recording/audio_recording_manager.h"
+#include "src/transcription/tests/stand_in_engine.h"
+
+namespace sorvek {
+
+struct KeepsEverything : FrameVad {
+    Result<VadFrame> push_frame(std::span<float const> frame) override { return VadFrame { true, frame }; }
+    std::size_t frame_size() const override { return 64; }
+    void reset() override { }
+    Result<std::vector<float>> speech_probabilities(std::span<float const>) override { return {}; }
+};
+
+// Gives up after half a minute: what is checked next then tells.
+void wait_until(auto condition)
+{
+    auto const deadline = Clock::in(std::chrono::seconds { 30 });
+    while (!condition() && Clock::now() < deadline)
+        std::this_thread::sleep_for(std::chrono::milliseconds { 1 });
+}
+
+// The program without its windows, between a microphone, an engine and an application that the test steers.
+//
+//     DictationWorld world;
+//     world.engine.on_run = [](auto&) { return StandInEngine::transcript("hello"); };
+//     world.dictate("transcribe");                                  // { "typed" }
+struct DictationWorld {
+    FakeUserFolders user;
+    std::shared_ptr<recorder::FakeMicrophone> microphone;
+    std::shared_ptr<FakeTextField> field = std::make_shared<FakeTextField>();
+    std::shared_ptr<TrayState> tray = std::make_shared<TrayState>();
+    std::shared_ptr<NoticeStore> notices = std::make_shared<NoticeStore>();
+    StandInEngine engine;
+    bool can_record = true;
+    Shell shell;
+
+    explicit DictationWorld(std::shared_ptr<recorder::FakeMicrophone> m = std::make_shared<recorder::FakeMicrophone>(),
+        std::shared_ptr<InputSimulator> simulator = {})
+        : microphone(std::move(m))
+    {
+        shell.manage(fake_settings_store());
+        set([](AppSettings& settings) {
+            settings.vad_enabled = false; // What the microphone hears is no speech.
+            settings.keyboard_implementation = KeyboardImplementation::None;
+            settings.paste_delay_ms = settings.paste_delay_after_ms = 0;
+        });
+        shell.manage(tray);
+        shell.manage(notices);
+        shell.manage(simulator ? simulator : std::make_shared<FakeInputSimulator>(field));
+        shell.manage<Clipboard>(std::make_shared<FakeClipboard>(field));
+        ModelFolders const folders { user.path() / "models", user.path() / "resources", {} };
+        GgufFile().text("general.architecture", "whisper").write(folders.models_dir / "model.gguf");
+        shell.manage(*ModelManager::create(shell, ModelManager::Selection::Stored, folders));
+        shell.manage(*TranscriptionManager::create(shell, shell.find<ModelManager>(), engine.start()));
+        shell.manage(AudioRecordingManager::create(
+            shell, [](auto) {}, [](auto) {},
+            { .microphones = microphone, .loudspeakers = nullptr, .create_vad_backend = [](VadBackend) {
+                 return std::make_unique<KeepsEverything>();
+             } }));
+        shell.manage(*HistoryManager::create(shell));
+        (void)start_coordinator(shell);
+    }
+
+    void set(std::function<void(AppSettings&)> const& change) { update_settings(shell, change); }
+
+    // One press to begin and one to end. Returns the outcomes that pages hear of; there should be `expected`.
+    std::vector<std::string> dictate(std::string const& binding_id, std::size_t expected = 1)
+    {
+        std::vector<std::string> outcomes;
+        std::atomic<std::size_t> heard_outcomes = 0;
+        auto const listening = shell.listen("transcription-complete-event", [&](std::string const& json) {
+            outcomes.emplace_back(enum_name(parse_json<TranscriptionCompleteEvent>(json)->outcome));
+            ++heard_outcomes;
+        });
+        shell.run([&] {
+            shell.spawn([&, binding_id] {
+                auto const coordinator = shell.find<TranscriptionCoordinator>();
+                auto const audio = shell.find<AudioRecordingManager>();
+                coordinator->send_toggle(binding_id);
+                wait_until([&] { return can_record ? audio->recording_active() : !notices->notices().empty(); });
+                if (can_record) {
+                    wait_until([&, before = microphone->heard + 200] { return microphone->heard > before; });
+                    coordinator->send_toggle(binding_id);
+                    wait_until([&] { return !audio->recording_active(); });
+                }
+                wait_until([&] {
+                    return coordinator->sessions == 0 && tray->activity == TrayActivity::Idle
+                        && heard_outcomes >= expected;
+                });
+                shell.post_to_main([&] { shell.request_exit(0); });
+            });
+        });
+        return outcomes;
+    }
+
+    std::vector<NoticeCode> notice_codes() const
+    {
+        std::vector<NoticeCode> codes;
+        for (auto const& notice : notices->notices())
+            codes.push_back(notice.code);
+        return codes;
+    }
+    // Each entry's text, with a note if its recording is there.
+    std::vector<std::string> history()
+    {
+        std::vector<std::string> entries;
+        auto const manager = shell.find<HistoryManager>();
+        for (std::int64_t id = 1; auto const entry = manager->get_entry_by_id(id).value(); ++id)
+            entries.push_back(entry->transcription_text
+                + (std::filesystem::is_regular_file(manager->recordings_dir() / entry->file_name) ? " (audio)" : ""));
+        return entries;
+    }
+    std::size_t recordings()
+    {
+        std::size_t count = 0;
+        for ([[maybe_unused]] auto const& file :
+            std::filesystem::directory_iterator { shell.find<HistoryManager>()->recordings_dir() })
+            ++count;
+        return count;
+    }
+};
+
+}

@@ -1,0 +1,17 @@
+#pragma once
+#include "libs/base/error.h"
+#include "src/models/model_info.h"
+
+#include <filesystem>
+
+namespace sorvek {
+
+// The model that ships, so that the first dictation needs no download. It lies in the resources, and the models folder
+// has a link to it.
+inline constexpr std::string_view shipped_model_filename = "english-small.gguf";
+
+// Adds every model in the models folder that the table doesn't have yet: further files of catalog models, and files of
+// the user's own. Fails if the folder can't be listed; a missing one holds nothing.
+Result<> discover_models_dir_models(std::filesystem::path const& models_dir, ModelTable&);
+
+}

@@ -1,0 +1,135 @@
+#include "src/models/model_manager.h"
+
+#include "libs/platform/fake/user_folders.h"
+#include "libs/shell/shell.h"
+#include "src/models/tests/gguf_file.h"
+#include "src/settings/settings.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+using namespace sorvek;
+using testing::ElementsAre;
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr auto best_model = "sorvek/parakeet-unified-en-0.6b-gguf/parakeet-unified-en-0.6b-Q8_0.gguf";
+constexpr auto other_quant = "sorvek/parakeet-unified-en-0.6b-gguf/parakeet-unified-en-0.6b-F16.gguf";
+
+class ModelManagerTest : public testing::Test {
+protected:
+    ModelManagerTest()
+    {
+        GgufFile().text("general.name", "English (small)").write(folders.shipped / "english-small.gguf");
+    }
+
+    std::shared_ptr<ModelManager> start(ModelManager::Selection selection = ModelManager::Selection::Stored)
+    {
+        auto manager = ModelManager::create(shell, selection, folders);
+        EXPECT_TRUE(manager) << manager.error().full_text();
+        return *manager;
+    }
+    void put(fs::path const& path) { GgufFile().text("general.architecture", "whisper").write(path); }
+    void choose(std::string const& id)
+    {
+        update_settings(shell, [&](AppSettings& settings) { settings.selected_model = id; });
+    }
+
+    FakeUserFolders const user;
+    ModelFolders const folders { user.path() / "models", user.path() / "resources", { user.path() / "hub" } };
+    Shell shell;
+};
+
+}
+
+TEST_F(ModelManagerTest, AFreshMachineHasTheModelThatShips)
+{
+    auto const manager = start();
+    auto const models = manager->get_available_models();
+    EXPECT_EQ(models.size(), 84u);
+    EXPECT_EQ(models.front().id, best_model);
+    EXPECT_EQ(std::ranges::count(models, true, &ModelInfo::is_downloaded), 1);
+    EXPECT_EQ(manager->selected_model(), "english-small");
+    EXPECT_EQ(load_settings(shell).selected_model, "english-small");
+    EXPECT_TRUE(
+        fs::equivalent(manager->get_model_path("english-small").value(), folders.shipped / "english-small.gguf"));
+
+    // The program was moved: the link of the last start leads nowhere.
+    fs::remove(folders.models_dir / "english-small.gguf");
+    fs::create_symlink(user.path() / "old" / "english-small.gguf", folders.models_dir / "english-small.gguf");
+    EXPECT_TRUE(start()->get_model_path("english-small"));
+}
+
+TEST_F(ModelManagerTest, KeepsAChoiceThatIsStillThere)
+{
+    fs::create_directories(folders.models_dir / "sense-voice-int8"); // of an older version
+    put(folders.models_dir / "mine.gguf");
+    struct Case {
+        char const *chosen, *afterwards;
+    };
+    for (auto const& [chosen, afterwards] : { Case { "mine", "mine" }, { "sense-voice-int8", "sense-voice-int8" },
+             { "cohere-int8", "english-small" }, { best_model, "english-small" }, { "gone", "english-small" } }) {
+        choose(chosen);
+        EXPECT_EQ(start(ModelManager::Selection::Private)->selected_model(), afterwards);
+        EXPECT_EQ(load_settings(shell).selected_model, chosen) << "a headless run changes nothing";
+        EXPECT_EQ(start()->selected_model(), afterwards);
+        EXPECT_EQ(load_settings(shell).selected_model, afterwards);
+    }
+}
+
+TEST_F(ModelManagerTest, FollowsTheDisk)
+{
+    auto const manager = start();
+    int updates = 0;
+    auto const watch = shell.watch_events([&](ShellEvent const& event) { updates += event.name == "models-updated"; });
+    auto const hub_file = folders.hub_roots[0] / "models--sorvek--parakeet-unified-en-0.6b-gguf" / "snapshots" / "c"
+        / "parakeet-unified-en-0.6b-Q8_0.gguf";
+    auto const error = [&](char const* id) {
+        auto const path = manager->get_model_path(id);
+        return path ? path->string() : path.error().full_text();
+    };
+
+    put(hub_file);
+    put(folders.models_dir / "parakeet-unified-en-0.6b-F16.gguf");
+    put(folders.models_dir / "mine.gguf");
+    put(folders.models_dir / "ggml-small.bin.partial");
+    EXPECT_EQ(error("mine"), "Model not found: mine");
+    EXPECT_EQ(error(best_model), fmt::format("Model not available: {}", best_model));
+    manager->rescan();
+    EXPECT_EQ(error(best_model), hub_file);
+    EXPECT_EQ(error(other_quant), folders.models_dir / "parakeet-unified-en-0.6b-F16.gguf");
+    EXPECT_GT(manager->get_model_info("small")->partial_size, 0u);
+
+    put(folders.models_dir / "ggml-small.bin");
+    manager->rescan();
+    EXPECT_EQ(error("small"), "Model file is incomplete: small");
+
+    // What is in the table only for its file leaves with it.
+    fs::remove(hub_file);
+    fs::remove(folders.models_dir / "parakeet-unified-en-0.6b-F16.gguf");
+    fs::remove(folders.models_dir / "mine.gguf");
+    EXPECT_EQ(
+        error(best_model), fmt::format("Complete model file not found in HF cache or models dir: {}", best_model));
+    EXPECT_FALSE(manager->get_model_info(best_model)->is_downloaded);
+    EXPECT_EQ(error("mine"), "Complete model file not found: mine");
+    EXPECT_FALSE(manager->get_model_info("mine"));
+    manager->rescan();
+    EXPECT_FALSE(manager->get_model_info(other_quant));
+
+    shell.run([&] { shell.request_exit(0); });
+    EXPECT_EQ(updates, 5);
+}
+
+TEST_F(ModelManagerTest, LearnsFromTheEngine)
+{
+    put(folders.models_dir / "mine.gguf");
+    auto const manager = start();
+    manager->update_capabilities("mine", { .languages = { { "en", "zh-Hans", "zh-Hant" } }, .streaming = true });
+    manager->update_capabilities("mine", { .languages = { {} }, .translate = true });
+    auto const model = manager->get_model_info("mine");
+    EXPECT_THAT(model->supported_languages, ElementsAre("en", "zh"));
+    EXPECT_TRUE(model->supports_language_selection);
+    EXPECT_FALSE(model->supports_streaming);
+    EXPECT_TRUE(model->supports_translation);
+}

@@ -1,0 +1,88 @@
+#include "src/sound_files/wav_writer.h"
+
+#include "libs/base/file.h"
+#include "libs/base/log.h"
+#include "libs/base/text.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cerrno>
+#include <cmath>
+
+#include <fcntl.h>
+#include <unistd.h>
+
+namespace sorvek {
+
+namespace {
+    constexpr std::uint32_t sample_rate = 16'000;
+
+    struct Header {
+        std::array<char, 4> riff { 'R', 'I', 'F', 'F' };
+        std::uint32_t riff_size = 0;
+        std::array<char, 8> wave_format { 'W', 'A', 'V', 'E', 'f', 'm', 't', ' ' };
+        std::uint32_t format_size = 16;
+        std::uint16_t format_tag = 1; // integers
+        std::uint16_t channels = 1;
+        std::uint32_t rate = sample_rate;
+        std::uint32_t bytes_per_second = sample_rate * sizeof(std::int16_t);
+        std::uint16_t bytes_per_frame = sizeof(std::int16_t);
+        std::uint16_t bits_per_sample = 16;
+        std::array<char, 4> data { 'd', 'a', 't', 'a' };
+        std::uint32_t data_size = 0;
+    };
+    static_assert(sizeof(Header) == 44 && std::endian::native == std::endian::little);
+    constexpr auto after_riff_size = sizeof(Header) - 8;
+    constexpr std::size_t most_samples = (UINT32_MAX - after_riff_size) / sizeof(std::int16_t);
+
+    std::int16_t to_16_bit(float sample)
+    {
+        if (std::isnan(sample))
+            return 0;
+        return static_cast<std::int16_t>(std::clamp(sample * 32767.0F, -32768.0F, 32767.0F));
+    }
+
+    template<typename T>
+    std::string_view bytes_of(std::span<T const> values)
+    {
+        return { reinterpret_cast<char const*>(values.data()), values.size_bytes() };
+    }
+}
+
+Result<> write_wav_16k_mono(
+    std::filesystem::path const& path, std::span<float const> samples, ExistingFile existing_file)
+{
+    if (samples.size() > most_samples)
+        return fail(system_error_text(EFBIG));
+    auto const existing_flag = existing_file == ExistingFile::Refuse ? O_EXCL : O_TRUNC;
+    FileDescriptor const file { ::open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | existing_flag, 0644) };
+    if (!file)
+        return fail(errno == EEXIST ? Error::Kind::AlreadyExists : Error::Kind::Unavailable, system_error_text(errno));
+
+    Header header;
+    auto const header_bytes = bytes_of(std::span<Header const> { &header, 1 });
+    if (auto const written = write_all(file.get(), header_bytes); !written)
+        return written;
+    std::array<std::int16_t, 4096> block;
+    for (auto rest = samples; !rest.empty();) {
+        auto const part = rest.first(std::min(rest.size(), block.size()));
+        std::ranges::transform(part, block.begin(), to_16_bit);
+        if (auto const written
+            = write_all(file.get(), bytes_of(std::span<std::int16_t const> { block }.first(part.size())));
+            !written)
+            return written;
+        rest = rest.subspan(part.size());
+    }
+    // The sizes come last: what breaks off before is an empty recording, not a damaged one.
+    header.data_size = static_cast<std::uint32_t>(samples.size() * sizeof(std::int16_t));
+    header.riff_size = after_riff_size + header.data_size;
+    if (::lseek(file.get(), 0, SEEK_SET) != 0)
+        return fail(Error::Kind::Unavailable, system_error_text(errno));
+    if (auto const written = write_all(file.get(), header_bytes); !written)
+        return written;
+    log_debug("tarvo_app_lib::audio_toolkit::audio::utils", "Saved WAV file: {}", sorvek::quoted(path.string()));
+    return {};
+}
+
+}

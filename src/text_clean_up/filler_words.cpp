@@ -1,0 +1,133 @@
+#include "src/text_clean_up/filler_words.h"
+#include "libs/base/text.h"
+
+#include <algorithm>
+
+#include <unicode/uchar.h>
+
+namespace sorvek {
+
+namespace {
+
+    constexpr std::string_view common_filler_words[]
+        = { "uh", "uhm", "umm", "uhh", "uhhh", "ehh", "ehm", "ahm", "hmm", "hm", "mmm", "хм", "ммм" };
+    constexpr std::string_view english_filler_words[] = { "um", "ah", "eh" };
+    constexpr std::string_view german_filler_words[] = { "äh", "ähm" };
+    constexpr std::string_view french_filler_words[] = { "euh" };
+
+    bool belongs_to_word(char32_t c)
+    {
+        auto const marks = U_GC_M_MASK | U_GC_PC_MASK; // accents, vowel signs, underscores
+        return is_alphanumeric(c) || (U_GET_GC_MASK(static_cast<UChar32>(c)) & marks) != 0;
+    }
+
+    bool joins_words(char32_t c) // "uh-huh"
+    {
+        return c == U'-' || c == U'\u2010' || c == U'\u2011' || c == U'\'' || c == U'\u2019';
+    }
+
+    // Characters compare alike in any case.
+    char32_t fold_case(char32_t c)
+    {
+        return static_cast<char32_t>(u_foldCase(static_cast<UChar32>(c), U_FOLD_CASE_DEFAULT));
+    }
+
+    char32_t first_of(std::string_view text) { return text.empty() ? 0 : take_code_point(text); }
+    char32_t last_of(std::string_view text) { return text.empty() ? 0 : take_last_code_point(text); }
+
+    bool stands_alone(std::string_view before, std::string_view word, std::string_view behind)
+    {
+        if (belongs_to_word(last_of(before)) == belongs_to_word(first_of(word))
+            || belongs_to_word(last_of(word)) == belongs_to_word(first_of(behind)))
+            return false;
+        // "uh-huh" is a word of its own.
+        auto const is_joined_before = !before.empty() && joins_words(take_last_code_point(before));
+        auto const is_joined_behind = !behind.empty() && joins_words(take_code_point(behind));
+        return !(is_joined_before && belongs_to_word(last_of(before)))
+            && !(is_joined_behind && belongs_to_word(first_of(behind)));
+    }
+
+    // What follows the word at the beginning of a text, in any case. Nothing if the text doesn't begin with it.
+    std::optional<std::string_view> skip_word(std::string_view text, std::string_view word)
+    {
+        while (!word.empty()) {
+            if (text.empty() || fold_case(take_code_point(text)) != fold_case(take_code_point(word)))
+                return {};
+        }
+        return text;
+    }
+
+    std::string_view skip_punctuation(std::string_view text)
+    {
+        if (text.starts_with(','))
+            return text.substr(1);
+        return text.substr(std::min(text.find_first_not_of('.'), text.size())); // "Hmm..." goes as a whole.
+    }
+
+    // Appends a segment, its first letter or digit in upper case if one is due.
+    void push_capitalized_segment(std::string& text, std::string_view segment, bool& capitalize_next)
+    {
+        for (auto rest = segment; capitalize_next && !rest.empty();) {
+            auto const letter = rest;
+            if (!is_alphanumeric(take_code_point(rest)))
+                continue;
+            text += segment.substr(0, segment.size() - letter.size());
+            text += to_upper(letter.substr(0, letter.size() - rest.size()));
+            segment = rest;
+            capitalize_next = false;
+        }
+        text += segment;
+    }
+
+    bool is_at_sentence_start(std::string_view text)
+    {
+        auto const last = last_of(trim_end(text));
+        return last == 0 || last == U'.' || last == U'!' || last == U'?' || last == U'…';
+    }
+
+    std::string remove_word(std::string_view text, std::string_view word)
+    {
+        std::string result;
+        bool capitalize_next = false;
+        auto kept = text; // what isn't in the result yet
+        for (auto rest = text; !rest.empty();) {
+            auto const behind = skip_word(rest, word);
+            if (!behind || !stands_alone(text.substr(0, text.size() - rest.size()), word, *behind)) {
+                take_code_point(rest);
+                continue;
+            }
+            push_capitalized_segment(result, kept.substr(0, kept.size() - rest.size()), capitalize_next);
+            if (is_upper_case(first_of(rest)) && is_at_sentence_start(result))
+                capitalize_next = true;
+            kept = rest = skip_punctuation(*behind);
+        }
+        push_capitalized_segment(result, kept, capitalize_next);
+        return result;
+    }
+
+}
+
+std::string remove_filler_words(
+    std::string text, std::string_view language, std::optional<std::vector<std::string>> const& custom_filler_words)
+{
+    auto const remove = [&](auto const& words) {
+        for (std::string_view const word : words) {
+            if (std::ranges::any_of(code_points(word), is_alphanumeric))
+                text = remove_word(text, word);
+        }
+    };
+    if (custom_filler_words) {
+        remove(*custom_filler_words);
+        return text;
+    }
+    remove(common_filler_words);
+    if (language == "en")
+        remove(english_filler_words);
+    else if (language == "de")
+        remove(german_filler_words);
+    else if (language == "fr")
+        remove(french_filler_words);
+    return text;
+}
+
+}

@@ -1,0 +1,129 @@
+#include "src/text_clean_up/clean_up.h"
+#include "src/text_clean_up/custom_words.h"
+
+#include <gtest/gtest.h>
+
+namespace sorvek {
+namespace {
+    using Kind = LanguageEvidence::Kind;
+
+    TEST(CleanUp, WritesCustomWordsAsTheUserDoes)
+    {
+        struct Case {
+            std::vector<std::string> words;
+            char const *text, *corrected;
+        };
+        for (auto const& [words, text, corrected] : std::initializer_list<Case> {
+                 { { "Alice" }, "alise said  hi", "Alice said hi" }, // They sound alike.
+                 { { "Alice" }, "(alise), ALISE Alise", "(Alice), ALICE Alice" },
+                 { { "New York" }, "in new york today", "in New York today" },
+                 { { "New York" }, "new york —", "New York—" },
+                 { { "ChatGPT" }, "Chat GPT.", "ChatGPT." },
+                 { { "R&D" }, "r and d, R & D, rd", "R&D, R & D, R&D" },
+                 { { "kubernetes" }, "Kubernetis KUBERNETES", "Kubernetes KUBERNETES" },
+                 { { "iPhone" }, "my I phone, Iphone", "my iPhone, iPhone" },
+                 { { "Alice", "iPhone" }, "alice's, (alice’s) iphones", "Alice's, (Alice’s) iPhones" },
+                 { { "New York", "Alice" }, "new, york. That was all. Is he", "new, york. That was all. Is he" },
+                 { { "New York" }, "new (york)", "new (york)" },
+                 { { "Alice", "Alicia" }, "alicia alice", "Alicia Alice" }, // the closer one
+                 { { "Müller", "-", "" }, "muller müller\t-", "muller müller -" },
+             })
+            EXPECT_EQ(correct_custom_words(text, words, 0.18), corrected);
+        EXPECT_EQ(correct_custom_words("alice ", std::vector<std::string> { "Alice" }, 0), "alice");
+        // At the limit: one letter of six, and of five.
+        EXPECT_EQ(
+            correct_custom_words("qarbon qargo", std::vector<std::string> { "carbon", "cargo" }, 0.18), "carbon qargo");
+        std::string const longest(64, 'a');
+        EXPECT_EQ(correct_custom_words(longest, std::vector { longest + 'B' }, 0.18), longest) << "too long a phrase";
+    }
+
+    std::string clean(std::string_view text, AppSettings const& settings, LanguageEvidence const& evidence = {},
+        std::vector<std::string> const& model_languages = {})
+    {
+        return post_process_transcript(std::string { text }, settings, evidence, model_languages, false);
+    }
+
+    TEST(CleanUp, RemovesHesitations)
+    {
+        struct Case {
+            char const *language, *text, *cleaned;
+        };
+        for (auto const& [language, text, cleaned] : std::initializer_list<Case> {
+                 { "en", "Um, so we start.", "So we start." },
+                 { "en", "Uh, um, so", "So" },
+                 { "en", "I was, uh, there", "I was, there" },
+                 { "en", "and Uhm then", "and then" },
+                 { "en", "It works! Hmm. \"yes\"", "It works! \"Yes\"" },
+                 { "en", "Um... let's go", "Let's go" },
+                 { "en", "uh-huh, hm’s and mm-hmm but UH", "uh-huh, hm’s and mm-hmm but" },
+                 { "en", "umbrella hmmm äh", "umbrella hmmm äh" },
+                 { "de-AT", "Ähm, ßo um fünf", "SSo um fünf" },
+                 { "de-AT", "Das ist, äh, gut", "Das ist, gut" },
+                 { "fr", "euh oui ХМ", "oui" },
+                 { "es", "um euh", "um euh" },
+             })
+            EXPECT_EQ(clean(text, {}, { Kind::ModelDetected, language }), cleaned);
+    }
+
+    TEST(CleanUp, RemovesTheUsersOwnFillerWordsAlone)
+    {
+        AppSettings settings;
+        settings.custom_filler_words = { "", "?", "you know", "c++" };
+        LanguageEvidence const english { Kind::UserSelected, "en" };
+        EXPECT_EQ(
+            clean("Um, You Know, it works. Yes, you knowing", settings, english), "Um, it works. Yes, you knowing");
+        settings.custom_filler_words->clear();
+        EXPECT_EQ(clean("Uh, it works", settings, english), "Uh, it works");
+        settings.filler_word_removal_enabled = false;
+        settings.custom_filler_words.reset();
+        EXPECT_EQ(clean("Uh,  it works", settings, english), "Uh, it works");
+    }
+
+    TEST(CleanUp, ReadsTheLanguageOffTheTextWhereNothingElseSaysIt)
+    {
+        auto const* german = "Ähm, wir treffen uns um fünf am Bahnhof und gehen dann nach Hause";
+        auto const* cleaned = "Wir treffen uns um fünf am Bahnhof und gehen dann nach Hause";
+        EXPECT_EQ(clean(german, {}), cleaned);
+        EXPECT_EQ(clean(german, {}, {}, { "en", "de-DE" }), cleaned);
+        EXPECT_EQ(clean(german, {}, {}, { "en", "fr" }), german);
+        EXPECT_EQ(clean("We went home, um, early in the morning", {}), "We went home, early in the morning");
+        EXPECT_EQ(clean("I am, um, here", {}, { Kind::TranslatedToEnglish, "en" }), "I am, here");
+    }
+
+    TEST(CleanUp, CollapsesStuttersAndWhiteSpace)
+    {
+        for (auto const& [text, cleaned] : std::initializer_list<std::pair<char const*, char const*>> {
+                 { "\tthe The the\nend ", "the end" },
+                 { "he had had it", "he had had it" },
+                 { "Go, go, go", "Go, go, go" },
+                 { "1 1 1", "1 1 1" },
+                 { "да Да ДА да", "да" },
+                 { " ... — ", "" },
+                 { "", "" },
+             })
+            EXPECT_EQ(clean(text, {}), cleaned);
+    }
+
+    TEST(CleanUp, WritesChineseInTheUsersScript)
+    {
+        struct Case {
+            ChineseScript script;
+            char const *language, *text, *converted;
+        };
+        for (auto const& [script, language, text, converted] : std::initializer_list<Case> {
+                 { ChineseScript::TraditionalTw, "", "里面有台湾的信息", "裡面有臺灣的信息" },
+                 { ChineseScript::TraditionalTw, "zh", "台湾\xE5\x8F", "臺灣�" }, // cut off inside a character
+                 { ChineseScript::TraditionalHk, "zh", "里面有台湾的信息", "裏面有台灣的信息" },
+                 { ChineseScript::AsTranscribed, "zh", "里面有台湾的信息", "里面有台湾的信息" },
+                 { ChineseScript::Simplified, "zh", "滑鼠・程式", "鼠标・程序" }, // in the mainland's own words
+                 { ChineseScript::Simplified, "YUE-HK", "滑鼠・程式", "滑鼠・程式" },
+                 { ChineseScript::TraditionalTw, "ja", "学校", "学校" },
+                 { ChineseScript::TraditionalTw, "", "学校へ行く", "学校へ行く" },
+             }) {
+            AppSettings settings;
+            settings.chinese_script = script;
+            EXPECT_EQ(clean(text, settings, { Kind::ModelDetected, language }), converted);
+        }
+    }
+}
+}

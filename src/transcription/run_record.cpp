@@ -1,0 +1,71 @@
+#include "src/transcription/run_record.h"
+
+#include "libs/base/text.h"
+#include "src/settings/settings.h"
+
+#include <algorithm>
+
+namespace sorvek {
+
+namespace {
+
+    constexpr std::string_view log_target = "tarvo_app_lib::managers::transcription";
+
+    // The language as the model lists it. A model may have two entries for Chinese, one for each script.
+    std::optional<std::string> find_engine_language(
+        std::string_view language, std::span<std::string const> model_languages, ChineseScript script)
+    {
+        if (std::ranges::find(model_languages, language) != model_languages.end())
+            return std::string { language };
+        std::optional<std::string> found;
+        for (auto const& listed : model_languages) {
+            if (canonical_language_code(listed) != canonical_language_code(language))
+                continue;
+            auto const is_simplified = chinese_script_for_locale(listed) == ChineseScript::Simplified;
+            if (script != ChineseScript::AsTranscribed && is_simplified == (script == ChineseScript::Simplified))
+                return listed;
+            if (!found)
+                found = listed;
+        }
+        return found;
+    }
+
+}
+
+RunRecord prepare_run_record(LoadedInfo const& loaded, AppSettings const& settings, TranscriptLanguage chosen)
+{
+    log_info(log_target, "Transcription language: {} ({})", chosen.code.value_or("auto"), log_text(chosen.source));
+    auto const& capabilities = loaded.capabilities;
+    log_debug(log_target, "ostrel model '{}' on '{}': initial_prompt={}, vocabulary={}, translate={}, languages={}",
+        settings.selected_model, loaded.backend, loaded.supports_initial_prompt, loaded.supports_vocabulary,
+        capabilities.supports_translate, quoted(capabilities.languages));
+
+    RunRecord record;
+    record.model_languages = capabilities.languages;
+    record.language_source = chosen.source;
+    auto& options = record.options;
+    if (chosen.code) {
+        options.language = find_engine_language(*chosen.code, capabilities.languages, settings.chinese_script);
+        if (options.language) {
+            record.recorded_language = std::move(chosen.code);
+        } else {
+            record.language_source = LanguageSource::Model;
+            if (chosen.source == LanguageSource::Detected || chosen.source == LanguageSource::Fallback)
+                log_warn(log_target,
+                    "Language '{}' isn't one the loaded model advertises ({}); it runs without a language",
+                    *chosen.code, quoted(capabilities.languages));
+        }
+    }
+    if (settings.translate_to_english && capabilities.supports_translate && options.language != "en") {
+        options.task = RunTask::Translate;
+        options.target_language = "en";
+    }
+    if (loaded.supports_vocabulary)
+        options.vocabulary = settings.custom_words;
+    log_debug(log_target, "ostrel run: task={}, language={}, vocabulary_terms={}",
+        options.task == RunTask::Translate ? "Translate" : "Transcribe", quoted(options.language),
+        options.vocabulary.size());
+    return record;
+}
+
+}

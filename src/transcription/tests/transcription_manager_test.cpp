@@ -1,0 +1,170 @@
+#include "src/transcription/transcription_manager.h"
+
+#include "libs/platform/fake/store_file.h"
+#include "libs/platform/fake/user_folders.h"
+#include "src/desktop/notices.h"
+#include "src/models/model_events.h"
+#include "src/models/model_manager.h"
+#include "src/models/tests/gguf_file.h"
+#include "src/transcription/tests/stand_in_engine.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+namespace sorvek {
+namespace {
+    using testing::ElementsAre;
+
+    class Transcription : public testing::Test {
+    protected:
+        Transcription()
+        {
+            shell.manage(fake_settings_store());
+            shell.manage(std::make_shared<NoticeStore>());
+            for (auto const* name : { "first.gguf", "second.gguf" })
+                GgufFile().text("general.architecture", "whisper").write(folders.models_dir / name);
+            choose("first");
+            manager = TranscriptionManager::create(
+                shell, *ModelManager::create(shell, ModelManager::Selection::Stored, folders), engine.start())
+                          .value();
+        }
+
+        void change(std::move_only_function<void(AppSettings&)> change) { update_settings(shell, std::move(change)); }
+        void choose(std::string id)
+        {
+            change([&](AppSettings& settings) { settings.selected_model = id; });
+        }
+
+        // The text, or why there is none.
+        std::string transcribe(double seconds = 1)
+        {
+            auto const samples = std::make_shared<std::vector<float>>(static_cast<std::size_t>(seconds * 16'000));
+            auto const output = manager->transcribe_samples(Clock::now(), samples);
+            return output ? output->text : output.error().message;
+        }
+
+        // What the pages were told. Ends the shell.
+        std::vector<std::string> events()
+        {
+            std::vector<std::string> events;
+            auto const listener = shell.listen("model-state-changed", [&](std::string const& json) {
+                auto const event = *parse_json<ModelStateEvent>(json);
+                events.emplace_back(enum_name(event.event_type));
+                for (auto const& detail : { event.model_id, event.error })
+                    if (detail)
+                        events.back() += " " + *detail;
+            });
+            shell.run([&] { shell.request_exit(0); });
+            return events;
+        }
+
+        FakeUserFolders const user;
+        ModelFolders const folders { user.path() / "models", user.path() / "resources", {} };
+        Shell shell;
+        StandInEngine engine;
+        std::shared_ptr<TranscriptionManager> manager;
+    };
+
+    TEST_F(Transcription, LoadsTheChosenModelWhenItIsNeeded)
+    {
+        EXPECT_TRUE(manager->initiate_model_load(true));
+        EXPECT_EQ(transcribe(), "text") << "waits for the load";
+        EXPECT_FALSE(manager->initiate_model_load(true)) << "nothing to do";
+        EXPECT_EQ(manager->current_model(), "first");
+        choose("second");
+        EXPECT_TRUE(manager->initiate_model_load(true));
+        change([](auto& settings) { settings.model_unload_timeout = ModelUnloadTimeout::Immediately; });
+        EXPECT_EQ(transcribe(), "text");
+        EXPECT_EQ(transcribe(), "Model is not loaded for transcription.");
+        EXPECT_THAT(events(),
+            ElementsAre("loading_started first", "loading_completed first", "loading_started second",
+                "loading_completed second", "unloaded"));
+    }
+
+    TEST_F(Transcription, TellsTheUserWhyALoadFailed)
+    {
+        engine.on_load = [](auto&) { return std::unexpected(EngineError::failed("out of memory")); };
+        EXPECT_TRUE(manager->initiate_model_load(true));
+        EXPECT_EQ(transcribe(), "Model is not loaded for transcription.");
+        auto const notices = shell.find<NoticeStore>();
+        ASSERT_EQ(notices->notices().size(), 1u);
+        EXPECT_EQ(notices->notices()[0].detail, "First: out of memory");
+
+        engine.on_load = [](auto&) { return LoadedInfo {}; };
+        EXPECT_TRUE(manager->initiate_model_load(true));
+        EXPECT_EQ(transcribe(), "text");
+        EXPECT_TRUE(notices->notices().empty());
+
+        std::filesystem::remove(folders.models_dir / "second.gguf");
+        for (auto const* id : { "second", "unknown", "small" })
+            EXPECT_FALSE(manager->load_transcription_model(id));
+        EXPECT_EQ(transcribe(), "text") << "the first one is still there";
+        EXPECT_THAT(events(),
+            ElementsAre("loading_started first", "loading_failed first out of memory", "loading_started first",
+                "loading_completed first", "loading_started second",
+                "loading_failed second Complete model file not found: second", "loading_started unknown",
+                "loading_failed unknown Model not found: unknown", "loading_started small",
+                "loading_failed small Model not downloaded"));
+    }
+
+    TEST_F(Transcription, AnUnloadDuringALoadWins)
+    {
+        engine.on_load = [&](auto&) { return (void)manager->unload_model(), LoadedInfo {}; };
+        EXPECT_TRUE(manager->initiate_model_load(true));
+        EXPECT_EQ(transcribe(), "Model is not loaded for transcription.");
+        EXPECT_TRUE(manager->initiate_model_load(true)) << "and the next dictation loads again";
+        EXPECT_EQ(transcribe(), "Model is not loaded for transcription.");
+        EXPECT_THAT(events(), ElementsAre("loading_started first", "unloaded", "loading_started first", "unloaded"));
+    }
+
+    TEST_F(Transcription, LoadsAgainWhatTheEngineLost)
+    {
+        ASSERT_TRUE(manager->load_transcription_model("first"));
+        engine.on_run = [](auto&) { return std::unexpected(EngineError::failed("busy")); };
+        EXPECT_EQ(transcribe(), "ostrel transcription failed: busy");
+        EXPECT_FALSE(manager->initiate_model_load(true));
+        engine.on_run = [&](auto&) {
+            std::lock_guard const lock { engine.shared->loaded_mutex };
+            engine.shared->loaded.reset();
+            return std::unexpected(EngineError::failed("crashed"));
+        };
+        EXPECT_EQ(transcribe(), "ostrel transcription failed: crashed");
+        EXPECT_TRUE(manager->initiate_model_load(true));
+        EXPECT_THAT(transcribe(), testing::HasSubstr("crashed"));
+        EXPECT_THAT(events(),
+            ElementsAre("loading_started first", "loading_completed first", "unloaded crashed", "loading_started first",
+                "loading_completed first", "unloaded crashed"));
+    }
+
+    TEST_F(Transcription, LongRecordingsGoInPiecesUntilOneFails)
+    {
+        ASSERT_TRUE(manager->load_transcription_model("first"));
+        std::vector<std::string> lengths;
+        engine.on_run = [&](auto& request) {
+            lengths.push_back(fmt::format("{}", request.samples->size() / 16'000));
+            return StandInEngine::transcript(lengths.back());
+        };
+        EXPECT_EQ(transcribe(100), "40 10 40 10");
+        change([](auto& settings) { settings.long_form_chunking = false; });
+        EXPECT_EQ(transcribe(100), "100");
+        change([](auto& settings) { settings.long_form_chunking = true; });
+
+        for (auto const is_cancel : { false, true }) {
+            int runs = 0;
+            engine.on_run = [&](auto&) -> EngineResponse<Transcript> {
+                if (++runs == 2 && !is_cancel)
+                    return std::unexpected(EngineError::failed("broken"));
+                if (is_cancel)
+                    cancel_in_flight_request(*engine.shared); // after this piece, before the next one
+                return StandInEngine::transcript("piece");
+            };
+            auto const samples = std::make_shared<std::vector<float>>(1'600'000);
+            auto const output = manager->transcribe_samples(Clock::now(), samples);
+            ASSERT_FALSE(output);
+            EXPECT_EQ(output.error().kind == Error::Kind::Cancelled, is_cancel) << output.error().message;
+            EXPECT_EQ(runs, is_cancel ? 1 : 2);
+        }
+    }
+
+}
+}

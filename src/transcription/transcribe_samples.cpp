@@ -1,0 +1,159 @@
+#include "src/models/model_events.h"
+#include "src/models/model_manager.h"
+#include "src/text_clean_up/clean_up.h"
+#include "src/transcription/transcript_assembly.h"
+#include "src/transcription/transcription_manager.h"
+#include "src/transcription/vocabulary_echo.h"
+#include "src/voice_activity/chunking.h"
+
+// What happens to a recording. How models come and go is in transcription_manager.cpp.
+namespace sorvek {
+
+namespace {
+
+    constexpr std::string_view log_target = "tarvo_app_lib::managers::transcription";
+    constexpr std::string_view chunked_log_target = "tarvo_app_lib::managers::transcription::chunked";
+
+    double seconds(std::size_t samples) { return static_cast<double>(samples) / 16'000; }
+    double seconds_since(Clock::time_point start)
+    {
+        return std::chrono::duration<double> { Clock::now() - start }.count();
+    }
+
+}
+
+Result<TranscriptionOutput> TranscriptionManager::transcribe_samples(
+    Clock::time_point start, SharedSamples const& samples)
+{
+    auto const in_use = keep_loaded();
+    auto const length = samples->size();
+    log_debug(log_target, "Audio vector length: {}", length);
+    if (length == 0) {
+        log_debug(log_target, "Empty audio vector");
+        unload_if_immediate("empty audio");
+        return TranscriptionOutput {};
+    }
+
+    auto run = prepare_run(*samples);
+    if (!run)
+        return std::unexpected(run.error());
+    auto pieces = transcribe_pieces(*run, samples);
+    if (!pieces)
+        return std::unexpected(into_transcription_error(pieces.error()));
+    auto& record = run->record;
+    auto joined = join_transcript_pieces(std::move(*pieces));
+    record.text = std::move(joined.text);
+    record.reported_language = std::move(joined.language);
+
+    auto const settings = load_settings(m_shell); // The user may have changed them meanwhile.
+    auto const evidence = resolve_transcript_language(record, settings.selected_language, record.reported_language);
+    log_debug(log_target, "Output language evidence: {}", evidence.log_text());
+    TranscriptionOutput output {
+        .text = post_process_transcript(
+            std::move(record.text), settings, evidence, record.model_languages, !record.options.vocabulary.empty()),
+        .language = transcript_language_and_source(record, record.reported_language),
+    };
+
+    auto const elapsed = seconds_since(start);
+    log_info(log_target, "Transcription completed in {:.2f}s for {:.2f}s of audio ({:.2f}x real-time){}", elapsed,
+        seconds(length), elapsed > 0 ? seconds(length) / elapsed : 0,
+        settings.translate_to_english ? " (translated)" : "");
+    log_info(log_target, "Transcription result{}", output.text.empty() ? " is empty" : ": [REDACTED]");
+    unload_if_immediate("transcription");
+    return output;
+}
+
+Result<TranscriptionManager::Run> TranscriptionManager::prepare_run(std::span<float const> samples)
+{
+    Run run;
+    run.generation = m_engine.shared->cancel_generation; // before anything takes time
+    {
+        std::unique_lock lock { m_mutex };
+        m_changed.wait(lock, [&] { return !m_is_loading; });
+        auto loaded = m_engine.shared->loaded_model();
+        if (!loaded)
+            return fail(Error::Kind::Unavailable, "Model is not loaded for transcription.");
+        run.loaded = std::move(*loaded);
+        run.model_id = m_current_model.value_or(m_models->selected_model());
+    }
+    run.settings = load_settings(m_shell);
+
+    auto model = m_models->get_model_info(run.model_id).value_or(ModelInfo {});
+    model.supports_streaming = run.loaded.capabilities.supports_streaming;
+    run.record = prepare_run_record(run.loaded, run.settings, choose_language(run.settings, model, samples));
+    return run;
+}
+
+TranscriptLanguage TranscriptionManager::choose_language(
+    AppSettings const& settings, ModelInfo const& model, std::span<float const> samples)
+{
+    auto const plan = plan_language(settings, model);
+    if (auto const* fixed = std::get_if<language_plan::Fixed>(&plan))
+        return { fixed->language, fixed->source };
+    if (auto const* detect = std::get_if<language_plan::Detect>(&plan))
+        return m_language_detector.detect(m_models->language_detector_path(), *detect, settings, samples);
+    return { {}, LanguageSource::Model };
+}
+
+EngineResponse<std::vector<Transcript>> TranscriptionManager::transcribe_pieces(
+    Run const& run, SharedSamples const& samples)
+{
+    auto const in_chunks = run.settings.long_form_chunking && !run.loaded.supports_long_form
+        && !run.loaded.capabilities.supports_streaming;
+    std::vector<std::size_t> lengths { samples->size() };
+    if (in_chunks)
+        lengths = ChunkPlanner { [&] { return create_vad_backend(run.settings.vad_backend); } }.finish(*samples);
+
+    std::vector<Transcript> pieces;
+    auto next = samples->begin();
+    for (auto const length : lengths) {
+        auto const start = Clock::now();
+        auto const begin = std::exchange(next, next + static_cast<std::ptrdiff_t>(length));
+        auto transcript = run_engine_request(
+            run, lengths.size() == 1 ? samples : std::make_shared<std::vector<float>>(begin, next));
+        if (!transcript) {
+            if (in_chunks)
+                log_info(chunked_log_target, "Chunk decoding stopped: {}", transcript.error().display_text());
+            return std::unexpected(transcript.error());
+        }
+        pieces.push_back(std::move(*transcript));
+        auto const elapsed = std::max(seconds_since(start), 1e-6);
+        if (in_chunks)
+            log_info(chunked_log_target, "Decoded long-form chunk {} ({:.1f}s of audio) in {:.2f}s ({:.1f}x real time)",
+                pieces.size(), seconds(length), elapsed, seconds(length) / elapsed);
+    }
+    if (pieces.size() > 1)
+        log_info(chunked_log_target, "Decoded {:.1f}s of audio in {} chunks", seconds(samples->size()), pieces.size());
+    return pieces;
+}
+
+EngineResponse<Transcript> TranscriptionManager::run_engine_request(Run const& run, SharedSamples samples)
+{
+    auto const& options = run.record.options;
+    auto [reply, pending] = make_reply<EngineResponse<Transcript>>();
+    (void)m_engine.requests.try_send(
+        engine_request::Transcribe { options, std::move(samples), run.generation, std::move(reply) });
+    auto transcript
+        = pending.wait().value_or(std::unexpected(EngineError::failed("the transcription engine has stopped")));
+    if (!transcript) {
+        if (!transcript.error().is_cancelled)
+            forget_unloaded_model(run.model_id, transcript.error().text);
+    } else if (is_vocabulary_echo(transcript->text, options.vocabulary)) {
+        log_info(log_target, "The model returned the custom words, not speech; dropping them");
+        transcript->text.clear();
+    }
+    return transcript;
+}
+
+// After a failed run: the engine may have lost the model. The next dictation then loads it again.
+void TranscriptionManager::forget_unloaded_model(std::string const& id, std::string const& reason)
+{
+    std::lock_guard const lock { m_mutex };
+    if (m_engine.shared->loaded_model() || m_current_model != id)
+        return;
+    m_current_model.reset();
+    log_warn(log_target, "Transcription model '{}' is no longer loaded: {}", id, reason);
+    emit_model_state_changed(m_shell, { .event_type = ModelStateEventType::Unloaded, .error = reason });
+}
+
+}

@@ -1,0 +1,116 @@
+#pragma once
+#include "libs/base/clock.h"
+#include "libs/base/registration.h"
+#include "libs/base/thread.h"
+#include "src/engine_supervisor/supervisor.h"
+#include "src/language_detection/language_detector.h"
+#include "src/transcription/idle_model.h"
+#include "src/transcription/run_record.h"
+
+namespace sorvek {
+
+class ModelManager;
+class Shell;
+
+// The thread that serves requests to the speech engine, and what it shares with those who send them.
+struct SpeechEngine {
+    // Starts no process yet: the first load does. Fails when the system has no more threads.
+    static Result<SpeechEngine> start();
+
+    std::shared_ptr<EngineShared> shared;
+    Sender<EngineRequest> requests;
+};
+
+// The text of a recording, ready for the user.
+struct TranscriptionOutput {
+    std::string text;                           // Empty: nobody spoke.
+    std::optional<TranscriptLanguage> language; // Absent only if there was no audio at all.
+};
+
+// Turns recordings into text. The chosen model is loaded when somebody wants to speak, and unloaded when nobody did for
+// the time that the settings say.
+//
+//     auto const in_use = transcription->keep_loaded();              // from the key press to the text
+//     transcription->initiate_model_load(true);                      // loads while the user speaks
+//     …
+//     auto const output = transcription->transcribe_samples(Clock::now(), samples);
+//     if (!output && output.error().kind != Error::Kind::Cancelled) … // output.error().message is for the user
+//
+// Any thread may call any member. Those that block say so.
+class TranscriptionManager : public std::enable_shared_from_this<TranscriptionManager> {
+public:
+    static Result<std::shared_ptr<TranscriptionManager>> create(
+        Shell&, std::shared_ptr<ModelManager>, Result<SpeechEngine> = SpeechEngine::start());
+    // Waits for a load that is under way.
+    ~TranscriptionManager() = default;
+
+    // Loads the chosen model in the background unless it is loaded or some load is under way; true if a load began.
+    // With `report_failure` the user gets to see why it came to nothing. Never blocks.
+    bool initiate_model_load(bool report_failure);
+    // While the guard lives, the model isn't unloaded for lack of use. Never blocks.
+    Registration keep_loaded();
+
+    // Waits for a load that is under way, then for the engine: minutes for an hour of audio. `start` is when the user
+    // began to wait. A cancel, and nothing else, fails with Cancelled.
+    Result<TranscriptionOutput> transcribe_samples(Clock::time_point start, SharedSamples const&);
+
+    // Unloads the model if the settings want that after each use. `reason` is for the log: "transcription". Never
+    // blocks.
+    void unload_if_immediate(std::string_view reason);
+    // Tells the user that the model for a dictation can't be loaded. Never blocks.
+    void report_model_load_failure(std::string const& model_id, Error const&);
+
+    // Loads a model, also if it is loaded already. Blocks until it is there. The device is the user's own choice by
+    // number; without one the settings decide.
+    Result<> load_transcription_model(std::string const& id, std::optional<std::uint64_t> device_index = {});
+    // The reply says when the engine is done. Never blocks.
+    PendingReply<bool> unload_model();
+    void unload_model_timed(); // Waits for that reply.
+
+    // The id of the loaded model, if there is one. Never blocks.
+    std::optional<std::string> current_model();
+
+    // For cancel_in_flight_request, list_compute_devices and loaded_model.
+    EngineShared& engine() { return *m_engine.shared; }
+
+private:
+    // All that a transcription goes by from its beginning to its end.
+    struct Run {
+        std::uint64_t generation = 0; // A cancel makes it stale.
+        std::string model_id;
+        LoadedInfo loaded;
+        AppSettings settings;
+        RunRecord record;
+    };
+
+    TranscriptionManager(Shell&, std::shared_ptr<ModelManager>, SpeechEngine);
+
+    void load_in_background(std::string const& id, bool report_failure);
+    Result<> load(std::string const& id, std::optional<ModelInfo> const&, std::optional<std::uint64_t> device_index);
+    PendingReply<bool> unload(); // with m_mutex held
+    void watch_idle_model(std::stop_token const&);
+    void unload_idle_model();
+
+    Result<Run> prepare_run(std::span<float const> samples);
+    TranscriptLanguage choose_language(AppSettings const&, ModelInfo const&, std::span<float const> samples);
+    EngineResponse<std::vector<Transcript>> transcribe_pieces(Run const&, SharedSamples const&);
+    EngineResponse<Transcript> run_engine_request(Run const&, SharedSamples);
+    void forget_unloaded_model(std::string const& id, std::string const& reason);
+
+    Shell& m_shell;
+    std::shared_ptr<ModelManager> const m_models;
+    SpeechEngine const m_engine;
+    LanguageDetector m_language_detector;
+
+    std::mutex m_mutex; // Never held while anybody waits for the engine. Locked before the engine's own.
+    std::condition_variable_any m_changed;
+    bool m_is_loading = false;
+    ModelUse m_use { .last_activity = Clock::now() };
+    std::optional<std::string> m_current_model; // what the engine has loaded, as far as we know
+
+    // Last, so that they end first.
+    Thread m_loader;
+    Thread m_idle_watcher;
+};
+
+}
