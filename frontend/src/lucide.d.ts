@@ -1,4 +1,3 @@
 declare module "lucide-react/dist/esm/icons/*" {
-  const icon: import("lucide-react").LucideIcon;
-  export default icon;
+  export const __iconNode: import("lucide-react").IconNode;
 }

@@ -1,20 +1,19 @@
-import { Cog, Cpu, FlaskConical, History, Info, Sparkles, Volume2 } from "./icons";
-import type { ComponentType } from "react";
+import { Cog, Cpu, FlaskConical, History, Icon, type IconNode, Info, Sparkles, Volume2, Waveform } from "./icons";
 import { useTranslation } from "react-i18next";
 import type { AppSettings } from "./bindings";
 import { useSettings } from "./settings";
-import { WaveformIcon, Wordmark } from "./logo";
+import { Wordmark } from "./logo";
 
 export interface Section {
   id: string;
   label: string; // the key of its text
-  icon: ComponentType<{ size?: string | number }>;
+  icon: IconNode;
   shownWhen?: (settings: AppSettings | null) => boolean | undefined;
 }
 
 /** In the order of the sidebar. The first is open at the start. */
 export const sections: readonly [Section, ...Section[]] = [
-  { id: "general", label: "sidebar.general", icon: WaveformIcon },
+  { id: "general", label: "sidebar.general", icon: Waveform },
   { id: "reader", label: "sidebar.reader", icon: Volume2 },
   { id: "history", label: "sidebar.history", icon: History },
   { id: "models", label: "sidebar.models", icon: Cpu },
@@ -43,7 +42,7 @@ export function Sidebar({ active, onChoose }: SidebarProps) {
               onClick={() => onChoose(section)}
               className="flex w-full items-center gap-2 rounded-lg p-2 text-start opacity-85 transition-colors hover:bg-line hover:opacity-100 aria-[current]:bg-line aria-[current]:opacity-100"
             >
-              <section.icon size={24} />
+              <Icon of={section.icon} />
               <span className="truncate text-sm font-medium">{t(section.label)}</span>
             </button>
           ))}

@@ -1,4 +1,4 @@
-import { ChevronLeft, ChevronRight, type LucideIcon, Minus, Pause, Play, Plus, X } from "../icons";
+import { ChevronLeft, ChevronRight, Icon, type IconNode, Minus, Pause, Play, Plus, X } from "../icons";
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { commands, events, type ReaderAction, type ReaderStatus } from "../bindings";
@@ -10,9 +10,9 @@ export function ReaderCard() {
   if (!status) return null;
 
   const { state, sentence, index, total, speed } = status;
-  const button = (action: ReaderAction, Icon: LucideIcon, label: string) => (
-    <button className="sx rbtn" aria-label={t(label)} title={t(label)} onClick={() => void commands.controlReader(action)}>
-      <Icon size={12} strokeWidth={2.5} />
+  const button = (action: ReaderAction, icon: IconNode, label: string) => (
+    <button className={`sx ${action}`} aria-label={t(label)} title={t(label)} onClick={() => void commands.controlReader(action)}>
+      <Icon of={icon} size={12} strokeWidth={2.5} />
     </button>
   );
   return (

@@ -1,4 +1,4 @@
-import { X } from "../icons";
+import { Icon, X } from "../icons";
 import { type CSSProperties, type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useShallow } from "zustand/react/shallow";
@@ -149,7 +149,7 @@ function CancelButton() {
   const { t } = useTranslation();
   return (
     <button className="sx" aria-label={t("tray.cancel")} onClick={() => void commands.cancelOperation()}>
-      <X size={9} strokeWidth={4} />
+      <Icon of={X} size={9} strokeWidth={4} />
     </button>
   );
 }

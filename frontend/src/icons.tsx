@@ -1,0 +1,52 @@
+import type { IconNode } from "lucide-react";
+import type { SVGProps } from "react";
+
+// The line icons in use. Taken one by one: the package's own index makes each build read 1,600 of them.
+export { __iconNode as ChevronLeft } from "lucide-react/dist/esm/icons/chevron-left";
+export { __iconNode as ChevronRight } from "lucide-react/dist/esm/icons/chevron-right";
+export { __iconNode as Cog } from "lucide-react/dist/esm/icons/cog";
+export { __iconNode as Cpu } from "lucide-react/dist/esm/icons/cpu";
+export { __iconNode as FlaskConical } from "lucide-react/dist/esm/icons/flask-conical";
+export { __iconNode as History } from "lucide-react/dist/esm/icons/history";
+export { __iconNode as Info } from "lucide-react/dist/esm/icons/info";
+export { __iconNode as Minus } from "lucide-react/dist/esm/icons/minus";
+export { __iconNode as Pause } from "lucide-react/dist/esm/icons/pause";
+export { __iconNode as Play } from "lucide-react/dist/esm/icons/play";
+export { __iconNode as Plus } from "lucide-react/dist/esm/icons/plus";
+export { __iconNode as Sparkles } from "lucide-react/dist/esm/icons/sparkles";
+export { __iconNode as Volume2 } from "lucide-react/dist/esm/icons/volume-2";
+export { __iconNode as X } from "lucide-react/dist/esm/icons/x";
+
+/** Speech, drawn as a text cursor between sound waves. */
+export const Waveform: IconNode = [["path", { d: "M3 9v6M7.25 6.5v11M12 3v18M10 3h4M10 21h4M16.75 6.5v11M21 9v6", key: "waveform" }]];
+
+/** The shapes of a line icon, on a field of 24 by 24. */
+export type { IconNode };
+
+type IconProps = { of: IconNode; size?: number; strokeWidth?: number } & Omit<SVGProps<SVGSVGElement>, "of">;
+
+/**
+ * A line icon in the text's colour: `<Icon of={Cog} size={16} />`.
+ *
+ * To make one translucent, give it an opacity, not a translucent colour: that shows where lines cross.
+ */
+export function Icon({ of: shapes, size = 24, strokeWidth = 2, ...rest }: IconProps) {
+  return (
+    <svg
+      width={size}
+      height={size}
+      viewBox="0 0 24 24"
+      fill="none"
+      stroke="currentColor"
+      strokeLinecap="round"
+      strokeLinejoin="round"
+      aria-hidden={!rest["aria-label"]}
+      {...rest}
+    >
+      {/* The width stands on each shape: on a large screen WebKitGTK enlarges an inherited one twice. */}
+      {shapes.map(([Shape, { key, ...attributes }]) => (
+        <Shape key={key} strokeWidth={strokeWidth} {...attributes} />
+      ))}
+    </svg>
+  );
+}
