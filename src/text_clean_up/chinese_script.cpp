@@ -5,7 +5,9 @@
 #include <algorithm>
 #include <mutex>
 
+#include <opencc/DictEntry.hpp>
 #include <opencc/Exception.hpp>
+#include <opencc/MarisaDict.hpp>
 #include <opencc/SimpleConverter.hpp>
 
 namespace sorvek {
@@ -23,6 +25,49 @@ namespace {
         return (c >= 0x3040 && c <= 0x30FF && c != 0x30FB) || (c >= 0x31F0 && c <= 0x31FF)
             || (c >= 0xFF66 && c <= 0xFF9F);
     }
+
+    constexpr auto log_target = "tarvo_app_lib::chinese_script";
+
+    // The characters that only one of the two scripts has, read from OpenCC's dictionaries at the first use.
+    class OwnCharacters {
+    public:
+        explicit OwnCharacters(char const* dictionary)
+            : m_dictionary(dictionary)
+        {
+        }
+
+        bool any_in(std::string_view text)
+        {
+            std::call_once(m_is_loaded, [this] { load(); });
+            return m_others && std::ranges::any_of(code_points(text), [this](char32_t c) {
+                if (!is_han(c))
+                    return false;
+                std::string character;
+                append_code_point(character, c);
+                auto const found = m_others->Match(character.data(), character.size());
+                // The surname 范 is written so in both scripts, though one of its meanings is 範.
+                if (found.IsNull())
+                    return false;
+                auto const others = found.Get()->Values();
+                return std::ranges::find(others, character) == others.end();
+            });
+        }
+
+    private:
+        void load()
+        {
+            try {
+                auto const path = fmt::format("{}/{}.ocd2", OPENCC_DATA, m_dictionary);
+                m_others = opencc::SerializableDict::NewFromFile<opencc::MarisaDict>(path);
+            } catch (opencc::Exception const& e) { // not a std::exception
+                log_error(log_target, "Failed to read OpenCC dictionary: {}", e.what());
+            }
+        }
+
+        char const* m_dictionary;
+        std::once_flag m_is_loaded;
+        opencc::MarisaDictPtr m_others; // what each character may be in the other script
+    };
 
     // One of OpenCC's standard conversions, read from its dictionaries at the first use.
     class Converter {
@@ -42,7 +87,6 @@ namespace {
     private:
         void load()
         {
-            constexpr auto log_target = "tarvo_app_lib::chinese_script";
             constexpr auto failure = "Failed to initialize OpenCC converter: {}. Keeping the original script.";
             try {
                 // A bare name would be looked for in the working folder first.
@@ -70,18 +114,29 @@ ChineseText classify_chinese_text(std::string_view text, LanguageEvidence const&
 
 std::string convert_chinese_script(std::string text, ChineseText kind, ChineseScript script)
 {
-    static Converter to_taiwan { "s2tw" }, to_hong_kong { "s2hk" }, from_taiwan { "tw2sp" }, from_hong_kong { "hk2s" };
+    static Converter to_taiwan { "s2tw" }, to_hong_kong { "s2hk" }, from_taiwan { "tw2sp" }, from_hong_kong { "hk2s" },
+        to_taiwans_words { "s2twp" };
+    static OwnCharacters simplified { "STCharacters" }, traditional { "TSCharacters" };
     if (kind == ChineseText::NotChinese)
         return text;
+    // A text that is in the user's script already would get wrong words: 程序 is one thing in Taiwan and another in the
+    // mainland.
     switch (script) {
     case ChineseScript::AsTranscribed:
         return text;
-    case ChineseScript::Simplified:
-        return (kind == ChineseText::Cantonese ? from_hong_kong : from_taiwan).convert(std::move(text));
+    case ChineseScript::Simplified: {
+        if (kind == ChineseText::Cantonese)
+            return from_hong_kong.convert(std::move(text));
+        auto const is_from_mainland = simplified.any_in(text);
+        if (traditional.any_in(text)) // Of a text in both scripts only the characters are converted, not the words.
+            return (is_from_mainland ? from_hong_kong : from_taiwan).convert(std::move(text));
+        // Where the characters don't tell, the words may.
+        return is_from_mainland || to_taiwans_words.convert(text) != text ? text : from_taiwan.convert(text);
+    }
     case ChineseScript::TraditionalTw:
-        return to_taiwan.convert(std::move(text));
+        return simplified.any_in(text) ? to_taiwan.convert(std::move(text)) : text;
     case ChineseScript::TraditionalHk:
-        return to_hong_kong.convert(std::move(text));
+        return simplified.any_in(text) ? to_hong_kong.convert(std::move(text)) : text;
     }
     std::unreachable();
 }

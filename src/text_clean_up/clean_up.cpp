@@ -3,6 +3,7 @@
 #include "src/text_clean_up/chinese_script.h"
 #include "src/text_clean_up/custom_words.h"
 #include "src/text_clean_up/filler_words.h"
+#include "src/text_clean_up/number_words.h"
 
 #include <algorithm>
 
@@ -11,9 +12,9 @@ namespace sorvek {
 namespace {
     constexpr auto log_target = "tarvo_app_lib::managers::transcription";
 
-    // "the the the end" becomes "the end". Two in a row are often meant: "had had". White space comes out as single
-    // spaces.
-    std::string collapse_repeated_words(std::string_view text)
+    // "the the the end" becomes "the end". Two in a row are often meant: "had had". Letters and numbers are dictated
+    // one by one, so each of them counts. White space comes out as single spaces.
+    std::string collapse_repeated_words(std::string_view text, std::string_view language)
     {
         auto const words = split_at_white_space(text);
         std::string collapsed;
@@ -22,11 +23,12 @@ namespace {
             auto end = i + 1;
             while (end < words.size() && to_lower(words[end]) == word)
                 ++end;
-            if (!collapsed.empty())
-                collapsed += ' ';
-            collapsed += words[i];
-            auto const is_stutter = end - i > 2 && std::ranges::all_of(code_points(word), is_alphabetic);
-            i = is_stutter ? end : i + 1;
+            auto const letters = code_points(word);
+            auto const is_stutter = end - i > 2 && letters.size() > 1 && std::ranges::all_of(letters, is_alphabetic)
+                && !is_number_word(word, language);
+            for (auto const kept_until = is_stutter ? i + 1 : end; i < kept_until; ++i)
+                collapsed.append(collapsed.empty() ? "" : " ").append(words[i]);
+            i = end;
         }
         return collapsed;
     }
@@ -47,7 +49,7 @@ namespace {
             text = correct_custom_words(text, settings.custom_words, settings.word_correction_threshold);
         if (settings.filler_word_removal_enabled)
             text = remove_filler_words(std::move(text), evidence.language(), settings.custom_filler_words);
-        text = collapse_repeated_words(text);
+        text = collapse_repeated_words(text, evidence.language());
         return std::ranges::any_of(code_points(text), is_alphanumeric) ? text : std::string {};
     }
 }

@@ -7,6 +7,8 @@
 #include <optional>
 #include <vector>
 
+#include <fmt/format.h>
+
 namespace sorvek {
 
 namespace {
@@ -24,6 +26,11 @@ namespace {
         }
         return to_lower(key);
     }
+
+    // English words between line breaks. One text: pointers to each would have to be relocated at every start.
+    constexpr std::string_view common_words =
+#include "common_words.inc"
+        ;
 
     bool is_ascii(std::string_view key)
     {
@@ -46,6 +53,15 @@ namespace {
         std::erase(sound, '0'); // vowels do.
         sound.resize(4, '0');
         return sound;
+    }
+
+    // Words with fewer than three consonant sounds are like too many others: "Theo" like "the" and "to", "Tim" like
+    // "them" and "time". With a vowel before two of them, a single letter may differ.
+    bool sound_alike(std::string_view sound, std::string_view other, std::size_t n_different_letters)
+    {
+        if (sound != other || sound.empty() || sound[2] == '0')
+            return false;
+        return sound[3] != '0' || !std::string_view { "aeiouyhw" }.contains(sound[0]) || n_different_letters == 1;
     }
 
     // Counts the letters to insert, delete or replace between one phrase and many words, by Myers's algorithm: a column
@@ -120,18 +136,20 @@ namespace {
         std::size_t length = 0;  // of the phrase, in words
     };
 
-    std::optional<Match> closest_word(std::string_view phrase, std::span<CustomWordKey const> keys, double threshold)
+    // `sound` is empty where only letters count.
+    std::optional<Match> closest_word(
+        std::string_view phrase, std::string_view sound, std::span<CustomWordKey const> keys, double threshold)
     {
         EditDistance const distance { phrase };
-        auto const sound = soundex(phrase);
         std::optional<Match> best;
         for (auto const& [key, key_sound, word] : keys) {
             auto const [shorter, longer] = std::minmax({ phrase.size(), key.size() });
             auto const length = static_cast<double>(longer);
             if (static_cast<double>(longer - shorter) > std::max(length / 4, 2.0))
                 continue;
-            auto score = static_cast<double>(distance.to(key)) / length;
-            if (!sound.empty() && sound == key_sound)
+            auto const n_different_letters = distance.to(key);
+            auto score = static_cast<double>(n_different_letters) / length;
+            if (sound_alike(sound, key_sound, n_different_letters))
                 score *= 0.3;
             if (score < (best ? best->score : threshold))
                 best = { score, word, phrase.ends_with('s') && phrase.substr(0, phrase.size() - 1) == key };
@@ -160,9 +178,13 @@ namespace {
         return { text, text.substr(0, begin), text.substr(end), normalize_word_key(text) };
     }
 
-    // Finds the custom word that stands at the beginning of `words`. Of two that are equally close the longer phrase
-    // wins.
-    std::optional<Match> match_phrase(
+    bool is_common(std::string_view key)
+    {
+        return key.empty() || common_words.contains(fmt::format("\n{}\n", key)); // a dash has no key
+    }
+
+    // Finds the custom word that `words` begin with. Of two that are equally close the longer phrase wins.
+    std::optional<Match> closest_phrase(
         std::span<Word const> words, std::span<CustomWordKey const> keys, double threshold)
     {
         std::optional<Match> best;
@@ -174,13 +196,34 @@ namespace {
             phrase += words[i].key;
             if (phrase.empty() || phrase.size() > longest_key || !is_ascii(phrase))
                 break;
-            auto match = closest_word(phrase, keys, threshold);
+            auto match = closest_word(phrase, soundex(phrase), keys, threshold);
+            if (!match)
+                continue;
+            // What everyone says isn't the user's word because it sounds so: "get up" for "GitHub". A single word must
+            // be the same but for its case or plural: "apple".
+            if (match->score > 0 && !match->has_ending
+                && std::ranges::all_of(words.first(i + 1), is_common, &Word::key)) {
+                match = i > 0 ? closest_word(phrase, {}, keys, threshold) : std::nullopt;
+            }
             if (match && (!best || match->score <= best->score)) {
                 best = match;
                 best->length = i + 1;
             }
         }
         return best;
+    }
+
+    std::optional<Match> match_phrase(
+        std::span<Word const> words, std::span<CustomWordKey const> keys, double threshold)
+    {
+        auto match = closest_phrase(words, keys, threshold);
+        // In "to Kubernetes" the custom word begins one word later.
+        if (match && match->length > 1 && match->score > 0) {
+            auto const rest = closest_phrase(words.subspan(1), keys, threshold);
+            if (rest && rest->word == match->word && rest->score <= match->score)
+                return {};
+        }
+        return match;
     }
 
     // The "s", "'s" or "’s" that a word ends with.

@@ -21,10 +21,10 @@ namespace {
         return is_alphanumeric(c) || (U_GET_GC_MASK(static_cast<UChar32>(c)) & marks) != 0;
     }
 
-    bool joins_words(char32_t c) // "uh-huh"
-    {
-        return c == U'-' || c == U'\u2010' || c == U'\u2011' || c == U'\'' || c == U'\u2019';
-    }
+    // "uh-huh", "john@uh.edu"
+    bool joins_words(char32_t c) { return std::u32string_view { U"-\u2010\u2011'\u2019.@" }.contains(c); }
+
+    bool ends_sentence(char32_t c) { return c == U'.' || c == U'!' || c == U'?' || c == U'…'; }
 
     // Characters compare alike in any case.
     char32_t fold_case(char32_t c)
@@ -57,13 +57,6 @@ namespace {
         return text;
     }
 
-    std::string_view skip_punctuation(std::string_view text)
-    {
-        if (text.starts_with(','))
-            return text.substr(1);
-        return text.substr(std::min(text.find_first_not_of('.'), text.size())); // "Hmm..." goes as a whole.
-    }
-
     // Appends a segment, its first letter or digit in upper case if one is due.
     void push_capitalized_segment(std::string& text, std::string_view segment, bool& capitalize_next)
     {
@@ -82,24 +75,46 @@ namespace {
     bool is_at_sentence_start(std::string_view text)
     {
         auto const last = last_of(trim_end(text));
-        return last == 0 || last == U'.' || last == U'!' || last == U'?' || last == U'…';
+        return last == 0 || ends_sentence(last);
     }
 
-    std::string remove_word(std::string_view text, std::string_view word)
+    // Within a sentence these mean something: "HM Treasury", "a battery of 50 Ah".
+    bool is_abbreviation(std::string_view word) { return word == "HM" || word == "Ah"; }
+
+    std::string remove_word(std::string_view text, std::string_view word, bool keeps_abbreviations)
     {
         std::string result;
         bool capitalize_next = false;
         auto kept = text; // what isn't in the result yet
         for (auto rest = text; !rest.empty();) {
-            auto const behind = skip_word(rest, word);
+            auto behind = skip_word(rest, word);
             if (!behind || !stands_alone(text.substr(0, text.size() - rest.size()), word, *behind)) {
                 take_code_point(rest);
                 continue;
             }
-            push_capitalized_segment(result, kept.substr(0, kept.size() - rest.size()), capitalize_next);
-            if (is_upper_case(first_of(rest)) && is_at_sentence_start(result))
+            auto const found = rest.substr(0, rest.size() - behind->size());
+            auto const before = kept.substr(0, kept.size() - rest.size());
+            auto const starts_sentence = is_at_sentence_start(trim(before).empty() ? result : before);
+            if (!starts_sentence && keeps_abbreviations && is_abbreviation(found)) {
+                rest = *behind;
+                continue;
+            }
+            push_capitalized_segment(result, before, capitalize_next);
+            if (starts_sentence && is_upper_case(first_of(found)))
                 capitalize_next = true;
-            kept = rest = skip_punctuation(*behind);
+
+            // One comma goes with the word. What ends the sentence stays, if there is anything else in it.
+            if (behind->starts_with(',')) {
+                behind->remove_prefix(1);
+            } else if (starts_sentence) {
+                while (ends_sentence(first_of(*behind)))
+                    take_code_point(*behind);
+            } else {
+                result.resize(trim_end(result).size());
+                if (result.ends_with(','))
+                    result.pop_back();
+            }
+            kept = rest = *behind;
         }
         push_capitalized_segment(result, kept, capitalize_next);
         return result;
@@ -113,7 +128,7 @@ std::string remove_filler_words(
     auto const remove = [&](auto const& words) {
         for (std::string_view const word : words) {
             if (std::ranges::any_of(code_points(word), is_alphanumeric))
-                text = remove_word(text, word);
+                text = remove_word(text, word, !custom_filler_words);
         }
     };
     if (custom_filler_words) {

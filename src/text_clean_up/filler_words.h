@@ -7,8 +7,9 @@
 
 namespace sorvek {
 
-// Takes out hesitations, each with the comma or full stop behind it, and hands the capital of one that began a sentence
-// on to the next word. The white space around them stays.
+// Takes out hesitations, each with one comma beside it: "I went home, uh." becomes "I went home." One that is a whole
+// sentence goes with its full stop; one that began a sentence hands its capital on to the next word. The white space
+// around them stays.
 // Without custom words the usual ones of the language go ("de"; empty if unknown); with them those alone, so an empty
 // list keeps everything.
 std::string remove_filler_words(

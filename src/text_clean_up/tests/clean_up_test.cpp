@@ -26,6 +26,12 @@ namespace {
                  { { "New York", "Alice" }, "new, york. That was all. Is he", "new, york. That was all. Is he" },
                  { { "New York" }, "new (york)", "new (york)" },
                  { { "Alice", "Alicia" }, "alicia alice", "Alicia Alice" }, // the closer one
+                 { { "San Francisco", "Kubernetes" }, "I live in San Francisco, we moved to Kubernetis",
+                     "I live in San Francisco, we moved to Kubernetes" },
+                 { { "Theo", "Tim", "OAuth", "Austin" }, "out of the action, in time for them to talk",
+                     "out of the action, in time for them to talk" },
+                 { { "GitHub" }, "get up, get hub", "get up, GitHub" },
+                 { { "Apple", "Alex" }, "an apple also, apples", "an Apple also, Apples" }, // common, but the same
                  { { "Müller", "-", "" }, "muller müller\t-", "muller müller -" },
              })
             EXPECT_EQ(correct_custom_words(text, words, 0.18), corrected);
@@ -56,6 +62,10 @@ namespace {
                  { "en", "It works! Hmm. \"yes\"", "It works! \"Yes\"" },
                  { "en", "Um... let's go", "Let's go" },
                  { "en", "uh-huh, hm’s and mm-hmm but UH", "uh-huh, hm’s and mm-hmm but" },
+                 { "en", "I went home, uh. Then, um I slept, uh", "I went home. Then I slept" },
+                 { "en", "Is it, uh, um? So, uh... Well. Uhm!", "Is it? So... Well." },
+                 { "en", "john@uh.edu and ann@uh", "john@uh.edu and ann@uh" },
+                 { "en", "Ah, HM Treasury has 50 Ah. HM!", "HM Treasury has 50 Ah." },
                  { "en", "umbrella hmmm äh", "umbrella hmmm äh" },
                  { "de-AT", "Ähm, ßo um fünf", "SSo um fünf" },
                  { "de-AT", "Das ist, äh, gut", "Das ist, gut" },
@@ -97,11 +107,18 @@ namespace {
                  { "he had had it", "he had had it" },
                  { "Go, go, go", "Go, go, go" },
                  { "1 1 1", "1 1 1" },
+                 { "five five five one, A A A, oh oh oh", "five five five one, A A A, oh oh oh" },
+                 { "cinq cinq cinq fünf fünf fünf zwo zwo zwo", "cinq cinq cinq fünf fünf fünf zwo zwo zwo" },
                  { "да Да ДА да", "да" },
                  { " ... — ", "" },
                  { "", "" },
              })
             EXPECT_EQ(clean(text, {}), cleaned);
+        // A model that is stuck. Looked at word by word from each of them it would take minutes.
+        std::string loop;
+        for (int i = 0; i < 200'000; ++i)
+            loop += "ha, ";
+        EXPECT_EQ(clean(loop, {}).size(), loop.size() - 1);
     }
 
     TEST(CleanUp, WritesChineseInTheUsersScript)
@@ -117,6 +134,10 @@ namespace {
                  { ChineseScript::AsTranscribed, "zh", "里面有台湾的信息", "里面有台湾的信息" },
                  { ChineseScript::Simplified, "zh", "滑鼠・程式", "鼠标・程序" }, // in the mainland's own words
                  { ChineseScript::Simplified, "YUE-HK", "滑鼠・程式", "滑鼠・程式" },
+                 { ChineseScript::Simplified, "zh", "程序在文件夹里", "程序在文件夹里" },
+                 { ChineseScript::Simplified, "zh", "程序", "程序" },
+                 { ChineseScript::Simplified, "zh", "程序在文件夹里，臺灣", "程序在文件夹里，台湾" },
+                 { ChineseScript::TraditionalTw, "zh", "范先生", "范先生" },
                  { ChineseScript::TraditionalTw, "ja", "学校", "学校" },
                  { ChineseScript::TraditionalTw, "", "学校へ行く", "学校へ行く" },
              }) {
