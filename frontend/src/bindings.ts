@@ -614,7 +614,7 @@ export type ModelLoadStatus = {
  * for downloading and on-disk resolution.
  */
 export type ModelSource =
-  /** Direct HTTP download from a URL (currently download.sorvek.dev). */
+  /** Direct HTTP download from a URL. */
   | { Url: { url: string; sha256: string | null } }
   /**
    * A file inside a Hugging Face Hub repository, fetched by the model-hub download client into

@@ -2,6 +2,7 @@
 
 #include "src/catalog/catalog.h"
 #include "src/languages/language_codes.h"
+#include "src/models/hub_address.h"
 
 #include <algorithm>
 #include <cmath>
@@ -15,8 +16,6 @@
 namespace sorvek {
 
 namespace {
-
-    constexpr std::string_view direct_download_base_url = "https://download.sorvek.dev/models";
 
     struct FeaturedModel {
         std::string_view catalog_id;
@@ -268,7 +267,7 @@ std::vector<ModelInfo> legacy_models()
             .name = name,
             .description = description,
             .filename = filename,
-            .source = UrlSource { fmt::format("{}/{}", direct_download_base_url, filename), sha256 },
+            .source = UrlSource { fmt::format("{}/{}", direct_download_address(), filename), sha256 },
             .size_mb = size_mb,
             .accuracy_score = accuracy,
             .speed_score = speed,

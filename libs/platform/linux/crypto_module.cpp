@@ -1,4 +1,4 @@
-// Encrypts with OpenSSL. A module of its own, so that only runs that meet a secret load it: nothing here uses the
+// Encrypts and hashes with OpenSSL. A module of its own, so that only runs that need it load it: nothing here uses the
 // program's libraries.
 
 #include "libs/platform/linux/crypto_module.h"
@@ -85,3 +85,24 @@ bool sorvek_decrypt(std::string_view key, std::string_view text, std::string& se
         && EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_GCM_SET_TAG, tag_size, tag) == 1
         && EVP_DecryptFinal_ex(cipher.get(), bytes(secret) + count, &rest) == 1;
 }
+
+void* sorvek_sha256_start()
+{
+    auto* const digest = EVP_MD_CTX_new();
+    if (digest && EVP_DigestInit_ex2(digest, EVP_sha256(), nullptr) == 1)
+        return digest;
+    EVP_MD_CTX_free(digest);
+    return nullptr;
+}
+
+void sorvek_sha256_add(void* digest, std::span<char const> piece)
+{
+    EVP_DigestUpdate(static_cast<EVP_MD_CTX*>(digest), piece.data(), piece.size());
+}
+
+void sorvek_sha256_end(void* digest, std::array<unsigned char, 32>& result)
+{
+    EVP_DigestFinal_ex(static_cast<EVP_MD_CTX*>(digest), result.data(), nullptr);
+}
+
+void sorvek_sha256_release(void* digest) { EVP_MD_CTX_free(static_cast<EVP_MD_CTX*>(digest)); }

@@ -1,4 +1,6 @@
 #pragma once
+#include <array>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -8,4 +10,10 @@ extern "C" {
 bool sorvek_encrypt(std::string_view key, std::string_view secret, std::string& text);
 // Also false if the text was made under another key, or changed.
 bool sorvek_decrypt(std::string_view key, std::string_view text, std::string& secret);
+
+// SHA-256. The start gives null where OpenSSL refuses; whatever it gives must be released.
+void* sorvek_sha256_start();
+void sorvek_sha256_add(void* digest, std::span<char const>);
+void sorvek_sha256_end(void* digest, std::array<unsigned char, 32>& result);
+void sorvek_sha256_release(void* digest);
 }

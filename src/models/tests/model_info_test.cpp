@@ -20,7 +20,7 @@ TEST(ModelInfo, Json)
     small.accuracy_score = NAN;
     EXPECT_EQ(json_text(small),
         R"({"id":"small","name":"Whisper Small","description":"Fast and fairly accurate.","filename":"ggml-small.bin",)"
-        R"("source":{"Url":{"url":"https://download.sorvek.dev/models/ggml-small.bin",)"
+        R"("source":{"Url":{"url":"https://download.sorvek.invalid/models/ggml-small.bin",)"
         R"("sha256":"1be3a9b2063867b937e64e2ec7483364a79917e157fa98c5d94b5c1fffea987b"}},"size_mb":465,"is_downloaded":false,)"
         R"("is_downloading":false,"partial_size":0,"accuracy_score":null,"speed_score":0.85,"supports_translation":true,)"
         R"("is_recommended":false,"supported_languages":["en"],"supports_language_selection":true,"is_custom":false,)"
