@@ -1,16 +1,15 @@
-import i18n from "i18next";
+import i18n, { type BackendModule } from "i18next";
 import { initReactI18next } from "react-i18next";
 import { commands } from "./bindings";
 import { getLanguageDirection, languages, matchLanguage } from "./languages";
+import english from "./locales/en/translation.json";
 
-const tables = import.meta.glob<object>("./locales/*/translation.json", { eager: true, import: "default" });
-const resources = Object.fromEntries(
-  Object.entries(tables).map(([path, translation]) => [path.split("/")[2]!, { translation }]),
-);
+const tables = import.meta.glob<object>(["./locales/*/translation.json", "!./locales/en/*"], { import: "default" });
+const pathOf = (code: string) => `./locales/${code}/translation.json`;
 
 /** The languages whose texts are there, in the order of the table of languages. */
 export const supportedLanguages = Object.entries(languages)
-  .filter(([code]) => code in resources)
+  .filter(([code]) => code === "en" || pathOf(code) in tables)
   .map(([code, language]) => ({ code, ...language }));
 
 export const toSupportedLanguage = (tag?: string | null) =>
@@ -21,23 +20,40 @@ i18n.on("languageChanged", (code) => {
   document.documentElement.lang = code;
 });
 
-void i18n.use(initReactI18next).init({
-  resources,
-  lng: "en",
-  fallbackLng: "en",
-  initAsync: false, // The first paint already has its texts.
-  showSupportNotice: false,
-  interpolation: { escapeValue: false }, // React escapes.
-  react: { useSuspense: false },
-});
+/** Each table but the English one is a file of its own, fetched when its language is first chosen. */
+const tableFiles: BackendModule = {
+  type: "backend",
+  init: () => {},
+  read: async (code: string) => (await tables[pathOf(code)]?.()) ?? {},
+};
+
+void i18n
+  .use(tableFiles)
+  .use(initReactI18next)
+  .init({
+    resources: { en: { translation: english } },
+    partialBundledLanguages: true,
+    lng: "en",
+    fallbackLng: "en",
+    load: "currentOnly",
+    initAsync: false, // The first paint already has its texts.
+    showSupportNotice: false,
+    interpolation: { escapeValue: false }, // React escapes.
+    react: { useSuspense: false },
+  });
+
+/** Fulfilled once the texts are there, so that nothing is drawn in English before. Another language stays as it is. */
+export async function showLanguage(tag: string) {
+  const code = toSupportedLanguage(tag);
+  if (code && code !== i18n.language) await i18n.changeLanguage(code);
+}
 
 export async function syncLanguageFromSettings() {
   try {
     const settings = await commands.getAppSettings();
     const tag = settings.status === "ok" && settings.data.app_language;
     if (!tag) throw settings.status === "error" ? settings.error : "no language is set";
-    const code = toSupportedLanguage(tag);
-    if (code && code !== i18n.language) await i18n.changeLanguage(code);
+    await showLanguage(tag);
   } catch (error) {
     console.warn("Failed to sync language from settings:", error);
   }

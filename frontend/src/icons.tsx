@@ -2,6 +2,8 @@ import type { IconNode } from "lucide-react";
 import type { SVGProps } from "react";
 
 // The line icons in use. Taken one by one: the package's own index makes each build read 1,600 of them.
+export { __iconNode as Check } from "lucide-react/dist/esm/icons/check";
+export { __iconNode as ChevronDown } from "lucide-react/dist/esm/icons/chevron-down";
 export { __iconNode as ChevronLeft } from "lucide-react/dist/esm/icons/chevron-left";
 export { __iconNode as ChevronRight } from "lucide-react/dist/esm/icons/chevron-right";
 export { __iconNode as Cog } from "lucide-react/dist/esm/icons/cog";
@@ -13,6 +15,7 @@ export { __iconNode as Minus } from "lucide-react/dist/esm/icons/minus";
 export { __iconNode as Pause } from "lucide-react/dist/esm/icons/pause";
 export { __iconNode as Play } from "lucide-react/dist/esm/icons/play";
 export { __iconNode as Plus } from "lucide-react/dist/esm/icons/plus";
+export { __iconNode as RotateCcw } from "lucide-react/dist/esm/icons/rotate-ccw";
 export { __iconNode as Sparkles } from "lucide-react/dist/esm/icons/sparkles";
 export { __iconNode as Volume2 } from "lucide-react/dist/esm/icons/volume-2";
 export { __iconNode as X } from "lucide-react/dist/esm/icons/x";

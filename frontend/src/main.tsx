@@ -1,15 +1,13 @@
 import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { host } from "./bridge";
-import { syncLanguageFromSettings } from "./i18n";
 import "./main.css";
-import { MainWindowApp } from "./main_window_app";
-import { applyTheme, readStoredTheme, syncThemeFromSettings } from "./theme";
+import { MainWindowApp, startMainWindow } from "./main_window_app";
+import { applyTheme, readStoredTheme } from "./theme";
 
 document.documentElement.dataset.platform = host.platform;
 applyTheme(readStoredTheme());
-void syncThemeFromSettings();
-void syncLanguageFromSettings();
+void startMainWindow();
 
 createRoot(document.getElementById("root")!).render(
   <StrictMode>

@@ -1,43 +1,54 @@
-import { useEffect, useState } from "react";
+import { Suspense, useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { commands } from "./bindings";
 import { pageReady } from "./bridge";
+import { Footer } from "./footer";
+import { showLanguage } from "./i18n";
 import { getLanguageDirection } from "./languages";
-import { followSettings, useSettings } from "./settings";
-import { Sidebar, sections } from "./sidebar";
-import { decideStart, type StartDecision } from "./start_decision";
+import { showScreen, useNavigation } from "./navigation";
+import { NoticePanel } from "./notices/notice_panel";
+import { followNotices } from "./notices/store";
+import { sections } from "./sections";
+import { refreshDevices } from "./settings/devices";
+import { followSettings, getSettings, setSetting, wereSettingsRead } from "./settings/store";
+import { Sidebar } from "./sidebar";
+import { decideStart } from "./start_decision";
+import { applyTheme } from "./theme";
 
 export function MainWindowApp() {
-  const [start, setStart] = useState<StartDecision>();
-
-  useEffect(() => {
-    // Not an effect of the new state: a window that was never shown may be slow to render, and dictation needs this.
-    void decideStart().then((decision) => {
-      setStart(decision);
-      void initializeInput();
-    });
-  }, []);
-  useEffect(followSettings, []);
-  useEffect(toggleDebugModeByKey, []);
-  useEffect(pageReady, []);
-
+  const isStarted = useNavigation((state) => state.screen !== undefined) && wereSettingsRead();
   // The screens of the first run, of permissions and of migration are still to come. Until then each start ends here.
-  return start && <SettingsLayout />;
+  return (
+    isStarted && (
+      <>
+        <SettingsLayout />
+        <NoticePanel />
+      </>
+    )
+  );
 }
 
 function SettingsLayout() {
   const { t, i18n } = useTranslation();
-  const [section, setSection] = useState(sections[0]);
+  const id = useNavigation((state) => state.section);
+  const section = sections.find((section) => section.id === id) ?? sections[0];
   useEffect(refuseSelection, []);
   return (
     <div dir={getLanguageDirection(i18n.language)} className="flex h-screen cursor-default flex-col">
       <div className="flex min-h-0 flex-1">
-        <Sidebar active={section} onChoose={setSection} />
-        {/* A new element for each section, so that each begins at its top. */}
-        <main key={section.id} aria-label={t(section.label)} className="flex-1 overflow-y-auto">
-          <div className="mx-auto flex flex-col items-center gap-4 p-4"></div>
-        </main>
+        <Sidebar active={section} />
+        {section && (
+          // A new element for each section, so that each begins at its top.
+          <main key={section.id} aria-label={t(section.label)} className="flex-1 overflow-y-auto">
+            <div className="mx-auto flex flex-col items-center gap-4 p-4">
+              <Suspense>
+                <section.page />
+              </Suspense>
+            </div>
+          </main>
+        )}
       </div>
+      <Footer />
     </div>
   );
 }
@@ -52,12 +63,26 @@ function refuseSelection() {
   return () => document.removeEventListener("selectstart", onSelectStart);
 }
 
-let inputInitialized = false;
+/** Once for each page. Not in an effect: a window that was never shown may be slow to render, and dictation needs this. */
+export async function startMainWindow() {
+  window.addEventListener("keydown", toggleDebugModeByKey);
+  followNotices();
+  const settingsRead = followSettings();
+  pageReady();
+  const decision = decideStart();
+  await settingsRead;
+  if (wereSettingsRead()) {
+    applyTheme(getSettings().theme);
+    await showLanguage(getSettings().app_language).catch((error) => console.error("Failed to load a language:", error));
+  }
+  showScreen((await decision).screen);
+  void refreshDevices("input");
+  void refreshDevices("output");
+  await initializeInput();
+}
 
 /** The program registers its shortcuts only once a page asks for it: not during the first run. */
 async function initializeInput() {
-  if (inputInitialized) return;
-  inputInitialized = true;
   try {
     const replies = await Promise.all([commands.initializeInputSimulator(), commands.initializeShortcuts()]);
     for (const reply of replies) if (reply.status === "error") throw reply.error;
@@ -66,12 +91,8 @@ async function initializeInput() {
   }
 }
 
-function toggleDebugModeByKey() {
-  const onKeyDown = (event: KeyboardEvent) => {
-    if (!event.shiftKey || !(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== "d") return;
-    event.preventDefault();
-    void commands.changeDebugModeSetting(!useSettings.getState().settings?.debug_mode);
-  };
-  window.addEventListener("keydown", onKeyDown);
-  return () => window.removeEventListener("keydown", onKeyDown);
+function toggleDebugModeByKey(event: KeyboardEvent) {
+  if (!event.shiftKey || !(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== "d" || !wereSettingsRead()) return;
+  event.preventDefault();
+  void setSetting("debug_mode", !getSettings().debug_mode);
 }

@@ -1,6 +1,6 @@
 import type { TFunction } from "i18next";
-import type { NoticeCode } from "./bindings";
-import { host } from "./bridge";
+import type { NoticeCode } from "../bindings";
+import { host } from "../bridge";
 
 interface Message {
   title: string;

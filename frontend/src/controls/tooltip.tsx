@@ -1,0 +1,106 @@
+import { cloneElement, type ReactElement, type ReactNode, useEffect, useId, useLayoutEffect, useRef, useState } from "react";
+import { createPortal } from "react-dom";
+
+interface TooltipProps {
+  title?: string;
+  text: ReactNode;
+  side?: "top" | "bottom";
+  /** Where a press has no other meaning, it opens the tooltip too: for touch. */
+  openOnPress?: boolean;
+  children: ReactElement;
+}
+
+const delayMs = 380;
+const handOverMs = 600; // From one element to the next, the delay is once enough.
+const gap = 8; // to the element, and to the window's edges
+let closedAt = -Infinity;
+
+/** Explains its child while the pointer rests on it or the keyboard is there. */
+export function Tooltip({ title, text, side = "top", openOnPress, children }: TooltipProps) {
+  const [isOpen, setIsOpen] = useState(false);
+  const id = useId();
+  const element = useRef<HTMLElement>();
+  const timer = useRef<number>();
+
+  const open = () => setIsOpen(true);
+  const close = () => {
+    window.clearTimeout(timer.current);
+    setIsOpen(false);
+  };
+  useEffect(() => () => window.clearTimeout(timer.current), []);
+  useEffect(() => {
+    if (!isOpen) return;
+    const onKeyDown = (event: KeyboardEvent) => event.key === "Escape" && close();
+    window.addEventListener("keydown", onKeyDown, true);
+    window.addEventListener("scroll", close, true);
+    return () => {
+      closedAt = performance.now();
+      window.removeEventListener("keydown", onKeyDown, true);
+      window.removeEventListener("scroll", close, true);
+    };
+  }, [isOpen]);
+
+  return (
+    <>
+      {cloneElement(children, {
+        "aria-describedby": isOpen ? id : undefined,
+        onPointerEnter: (event: React.PointerEvent<HTMLElement>) => {
+          element.current = event.currentTarget;
+          if (event.pointerType !== "mouse") return;
+          window.clearTimeout(timer.current);
+          timer.current = window.setTimeout(open, performance.now() - closedAt < handOverMs ? 0 : delayMs);
+        },
+        onPointerLeave: (event: React.PointerEvent) => event.pointerType === "mouse" && close(),
+        onPointerDown: openOnPress ? undefined : close,
+        onClick: (event: React.MouseEvent<HTMLElement>) => {
+          children.props.onClick?.(event);
+          element.current = event.currentTarget;
+          if (openOnPress) open();
+        },
+        onFocus: (event: React.FocusEvent<HTMLElement>) => {
+          element.current = event.currentTarget;
+          if (event.currentTarget.matches(":focus-visible")) open();
+        },
+        onBlur: close,
+      })}
+      {isOpen && createPortal(<Bubble {...{ id, title, text, side }} anchor={element.current!} />, document.body)}
+    </>
+  );
+}
+
+type BubbleProps = Pick<TooltipProps, "title" | "text" | "side"> & { id: string; anchor: HTMLElement };
+
+function Bubble({ id, title, text, side, anchor }: BubbleProps) {
+  const bubble = useRef<HTMLDivElement>(null);
+  const arrow = useRef<HTMLSpanElement>(null);
+  useLayoutEffect(() => {
+    const element = bubble.current!;
+    element.popover = "manual"; // above dialogs and menus
+    element.showPopover();
+
+    const of = anchor.getBoundingClientRect();
+    const { width, height } = element.getBoundingClientRect();
+    const hasRoomAbove = of.top - gap - height >= gap;
+    const hasRoomBelow = of.bottom + gap + height <= innerHeight - gap;
+    const isAbove = side === "bottom" ? !hasRoomBelow : hasRoomAbove || !hasRoomBelow;
+    const middle = of.left + of.width / 2;
+    const left = Math.max(gap, Math.min(middle - width / 2, document.documentElement.clientWidth - gap - width));
+    element.style.left = `${left}px`;
+    element.style.top = `${isAbove ? of.top - gap - height : of.bottom + gap}px`;
+    arrow.current!.style.left = `${Math.max(12, Math.min(middle - left, width - 12))}px`;
+    arrow.current!.style.top = isAbove ? "100%" : "0";
+  }, [anchor, side, text, title]);
+
+  return (
+    <div
+      ref={bubble}
+      id={id}
+      role="tooltip"
+      className="pointer-events-none inset-auto max-w-[248px] overflow-visible rounded-md bg-background-ui px-2 py-1.5 text-xs text-background motion-safe:animate-[fade_0.16s_ease-out]"
+    >
+      <span ref={arrow} className="absolute size-2 -translate-1/2 rotate-45 bg-background-ui" />
+      {title && <p className="font-medium">{title}</p>}
+      <div className="relative">{text}</div>
+    </div>
+  );
+}

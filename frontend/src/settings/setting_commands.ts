@@ -1,0 +1,72 @@
+import { type AppSettings, commands } from "../bindings";
+import type { Result } from "../bridge";
+
+export type Settings = Required<AppSettings>;
+
+/** The program's word for the device that the desktop chose. The pages call it "Default". */
+const deviceName = (name: string | null) => (name === null || name === "Default" ? "default" : name);
+
+/** What stores a new value of each setting that the user changes by itself. */
+export const settingCommands = {
+  airpods_mode: commands.changeAirpodsModeSetting,
+  always_on_microphone: commands.updateMicrophoneMode,
+  app_language: commands.changeAppLanguageSetting,
+  append_trailing_space: commands.changeAppendTrailingSpaceSetting,
+  audio_feedback: commands.changeAudioFeedbackSetting,
+  audio_feedback_volume: commands.changeAudioFeedbackVolumeSetting,
+  auto_submit: commands.changeAutoSubmitSetting,
+  auto_submit_key: commands.changeAutoSubmitKeySetting,
+  autostart_enabled: commands.changeAutostartSetting,
+  chinese_script: commands.changeChineseScriptSetting,
+  clamshell_microphone: (name: string | null) => commands.setClamshellMicrophone(deviceName(name)),
+  clipboard_handling: commands.changeClipboardHandlingSetting,
+  custom_words: commands.updateCustomWords,
+  debug_mode: commands.changeDebugModeSetting,
+  experimental_enabled: commands.changeExperimentalEnabledSetting,
+  external_script_path: commands.changeExternalScriptPathSetting,
+  extra_recording_buffer_ms: commands.changeExtraRecordingBufferSetting,
+  filler_word_removal_enabled: commands.changeFillerWordRemovalEnabledSetting,
+  history_limit: commands.updateHistoryLimit,
+  history_paused: commands.changeHistoryPausedSetting,
+  hold_threshold_ms: commands.changeHoldThresholdMsSetting,
+  language_detection: commands.changeLanguageDetectionSetting,
+  language_detection_window_secs: commands.changeLanguageDetectionWindowSetting,
+  lazy_stream_close: commands.changeLazyStreamCloseSetting,
+  log_level: commands.setLogLevel,
+  long_form_chunking: commands.changeLongFormChunkingSetting,
+  mute_while_recording: commands.changeMuteWhileRecordingSetting,
+  overlay_position: commands.changeOverlayPositionSetting,
+  overlay_style: commands.changeOverlayStyleSetting,
+  paste_delay_after_ms: commands.changePasteDelayAfterMsSetting,
+  paste_delay_ms: commands.changePasteDelayMsSetting,
+  paste_method: commands.changePasteMethodSetting,
+  post_process_enabled: commands.changePostProcessEnabledSetting,
+  post_process_selected_prompt_id: (id: string | null) => commands.setPostProcessSelectedPrompt(id ?? ""),
+  reader_speed: commands.changeReaderSpeedSetting,
+  reader_voice: commands.changeReaderVoiceSetting,
+  recording_retention_period: commands.updateRecordingRetentionPeriod,
+  reliable_paste: commands.changeReliablePasteSetting,
+  selected_channel: commands.setSelectedChannel,
+  selected_language: commands.changeSelectedLanguageSetting,
+  selected_microphone: (name: string | null) => commands.setSelectedMicrophone(deviceName(name)),
+  selected_output_device: (name: string | null) => commands.setSelectedOutputDevice(deviceName(name)),
+  shortcut_activation: commands.changeShortcutActivationSetting,
+  show_tray_icon: commands.changeShowTrayIconSetting,
+  show_whats_new_on_update: commands.changeShowWhatsNewOnUpdateSetting,
+  sound_theme: commands.changeSoundThemeSetting,
+  spoken_languages: commands.changeSpokenLanguagesSetting,
+  start_hidden: commands.changeStartHiddenSetting,
+  text_retention_period: commands.updateTextRetentionPeriod,
+  theme: commands.changeThemeSetting,
+  transcribe_accelerator: commands.changeTranscribeAcceleratorSetting,
+  transcribe_gpu_device: commands.changeTranscribeGpuDevice,
+  translate_to_english: commands.changeTranslateToEnglishSetting,
+  typing_tool: commands.changeTypingToolSetting,
+  update_checks_enabled: commands.changeUpdateChecksSetting,
+  vad_backend: commands.changeVadBackendSetting,
+  vad_enabled: commands.changeVadEnabledSetting,
+  whats_new_last_seen_version: commands.changeWhatsNewLastSeenVersionSetting,
+  word_correction_threshold: commands.changeWordCorrectionThresholdSetting,
+} satisfies { [K in keyof Settings]?: (value: Settings[K]) => Promise<Result<null>> };
+
+export type SettingKey = keyof typeof settingCommands;
