@@ -1,7 +1,7 @@
 #pragma once
 #include "src/history/database.h"
 #include "src/history/history_records.h"
-#include "src/transcription/run_record.h"
+#include "src/language_detection/transcript_language.h"
 
 #include <chrono>
 

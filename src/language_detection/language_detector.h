@@ -1,7 +1,7 @@
 #pragma once
 #include "libs/engine_binding/engine.h"
 #include "src/language_detection/language_policy.h"
-#include "src/transcription/run_record.h"
+#include "src/language_detection/transcript_language.h"
 
 #include <atomic>
 

@@ -1,4 +1,5 @@
 #include "src/language_detection/transcript_language.h"
+
 #include "libs/base/text.h"
 #include "src/languages/language_codes.h"
 
@@ -14,8 +15,6 @@
 namespace sorvek {
 
 namespace {
-    bool is_language(std::optional<std::string> const& code) { return code && !code->empty() && *code != "auto"; }
-
     // One code for one language: "no" and "nob" are "nb". Empty for what is no language.
     std::string_view two_letter_code(std::string_view code)
     {
@@ -35,33 +34,6 @@ std::string LanguageEvidence::log_text() const
         "TextDetected", "TranslatedToEnglish", "Unknown" };
     auto const* name = names[static_cast<int>(kind)];
     return kind < Kind::TranslatedToEnglish ? fmt::format("{}({})", name, sorvek::quoted(code)) : name;
-}
-
-LanguageEvidence resolve_transcript_language(
-    RunRecord const& run, std::string_view selected_language, std::optional<std::string> const& reported)
-{
-    using Kind = LanguageEvidence::Kind;
-    if (run.options.task == RunTask::Translate)
-        return { Kind::TranslatedToEnglish, "en" };
-    if (auto const& language = run.options.language; is_language(language)) {
-        if (run.language_source == LanguageSource::Detected)
-            return { Kind::Detected, *language };
-        auto const is_selected = selected_language != "auto"
-            && canonical_language_code(selected_language) == canonical_language_code(*language);
-        return { is_selected ? Kind::UserSelected : Kind::ModelConstrained, *language };
-    }
-    if (run.model_languages.size() == 1)
-        return { Kind::ModelConstrained, run.model_languages.front() };
-    if (is_language(reported))
-        return { Kind::ModelDetected, *reported };
-    return {};
-}
-
-TranscriptLanguage transcript_language_and_source(RunRecord const& run, std::optional<std::string> const& fallback)
-{
-    if (run.recorded_language)
-        return { run.recorded_language, run.language_source };
-    return { is_language(fallback) ? fallback : std::nullopt, run.language_source };
 }
 
 std::optional<std::string> detect_text_language(std::string_view text, std::span<std::string const> allowed)

@@ -30,6 +30,8 @@ namespace {
         return found;
     }
 
+    bool is_language(std::optional<std::string> const& code) { return code && !code->empty() && *code != "auto"; }
+
 }
 
 RunRecord prepare_run_record(LoadedInfo const& loaded, AppSettings const& settings, TranscriptLanguage chosen)
@@ -66,6 +68,33 @@ RunRecord prepare_run_record(LoadedInfo const& loaded, AppSettings const& settin
         options.task == RunTask::Translate ? "Translate" : "Transcribe", quoted(options.language),
         options.vocabulary.size());
     return record;
+}
+
+LanguageEvidence resolve_transcript_language(
+    RunRecord const& run, std::string_view selected_language, std::optional<std::string> const& reported)
+{
+    using Kind = LanguageEvidence::Kind;
+    if (run.options.task == RunTask::Translate)
+        return { Kind::TranslatedToEnglish, "en" };
+    if (auto const& language = run.options.language; is_language(language)) {
+        if (run.language_source == LanguageSource::Detected)
+            return { Kind::Detected, *language };
+        auto const is_selected = selected_language != "auto"
+            && canonical_language_code(selected_language) == canonical_language_code(*language);
+        return { is_selected ? Kind::UserSelected : Kind::ModelConstrained, *language };
+    }
+    if (run.model_languages.size() == 1)
+        return { Kind::ModelConstrained, run.model_languages.front() };
+    if (is_language(reported))
+        return { Kind::ModelDetected, *reported };
+    return {};
+}
+
+TranscriptLanguage transcript_language_and_source(RunRecord const& run, std::optional<std::string> const& fallback)
+{
+    if (run.recorded_language)
+        return { run.recorded_language, run.language_source };
+    return { is_language(fallback) ? fallback : std::nullopt, run.language_source };
 }
 
 }
