@@ -7,7 +7,6 @@
 #include "libs/platform/clipboard.h"
 #include "libs/platform/input.h"
 #include "src/desktop/notices.h"
-#include "src/desktop/overlay.h"
 #include "src/desktop/tray.h"
 #include "src/settings/settings.h"
 
@@ -389,8 +388,7 @@ void paste_thread_main(Shell& shell, PasteRequest request)
     }
     if (is_current())
         set_tray_state(shell, TrayActivity::Idle);
-    emit_transcription_complete(shell, is_delivered ? TranscriptionOutcome::Typed : TranscriptionOutcome::Failed,
-        request.sample_count, request.stopped_at);
+    request.on_end(is_delivered);
 }
 
 void prepare_paste(Shell& shell)

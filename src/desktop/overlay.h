@@ -11,6 +11,8 @@ namespace sorvek {
 // The small window that shows a recording, live text, a notice or the reader above every application. Without a desktop
 // all of this does nothing. Any thread: what one thread asks for happens in that order.
 
+// Raised by every dictation that begins. What still works for an earlier one leaves overlay and tray alone.
+inline std::atomic<std::uint64_t> OVERLAY_SESSION { 0 };
 // The user wants an overlay: `overlay_style` is not none.
 inline std::atomic<bool> OVERLAY_ENABLED { false };
 // It belongs to a dictation that runs, and that one shows live text. Who shows a dictation sets them; each hide clears

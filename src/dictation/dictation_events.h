@@ -2,12 +2,7 @@
 #include "libs/base/clock.h"
 #include "libs/shell/events.h"
 
-#include <atomic>
-
 namespace sorvek {
-
-// Raised by every dictation that begins. What still works for an earlier one leaves overlay and tray alone.
-inline std::atomic<std::uint64_t> OVERLAY_SESSION { 0 };
 
 // Where a recording stands, for windows that follow along.
 enum class RecordingPhase {

@@ -4,7 +4,6 @@
 #include "libs/base/text.h"
 #include "libs/key_hook/hotkey.h"
 #include "libs/shell/shell.h"
-#include "src/shortcut/tarvo_keys.h"
 
 namespace sorvek {
 
@@ -46,11 +45,11 @@ namespace {
 
 }
 
-Result<> init_key_hook_shortcuts(Shell& shell)
+Result<> init_key_hook_shortcuts(Shell& shell, ShortcutListener listener)
 {
     if (shell.find<TarvoKeysState>())
         return {};
-    auto const started = TarvoKeysState::start(shell);
+    auto const started = TarvoKeysState::start(shell, std::move(listener));
     if (!started)
         return std::unexpected(started.error().with_context("Failed to create HotkeyManager"));
     auto const settings = load_settings(shell);

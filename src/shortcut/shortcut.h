@@ -1,5 +1,6 @@
 #pragma once
 #include "src/shortcut/shortcut_records.h"
+#include "src/shortcut/tarvo_keys.h"
 
 namespace sorvek {
 
@@ -7,7 +8,7 @@ namespace sorvek {
 // thread; a call may wait a few milliseconds for the key hook.
 
 // Starts the program's own key hook with all stored shortcuts. Fails when the hook can't start.
-Result<> init_key_hook_shortcuts(Shell&);
+Result<> init_key_hook_shortcuts(Shell&, ShortcutListener);
 
 // Puts the binding's current shortcut in force, in place of what was registered for its id. Fails if the shortcut makes
 // no sense or is registered already.
