@@ -147,6 +147,7 @@ bool is_alphanumeric(char32_t c)
 }
 
 bool is_upper_case(char32_t c) { return u_isUUppercase(static_cast<UChar32>(c)); }
+bool is_lower_case(char32_t c) { return u_isULowercase(static_cast<UChar32>(c)); }
 
 std::string to_lower(std::string_view text) { return map_case(icu::CaseMap::utf8ToLower, text); }
 

@@ -33,6 +33,7 @@ std::vector<std::string_view> split_at_white_space(std::string_view); // the wor
 bool is_alphabetic(char32_t);
 bool is_alphanumeric(char32_t);
 bool is_upper_case(char32_t);
+bool is_lower_case(char32_t);
 // The full case mappings, whatever the locale says: "ß" becomes "SS".
 std::string to_lower(std::string_view);
 std::string to_upper(std::string_view);
