@@ -35,7 +35,7 @@ export function ResetButton({ setting, onClick, disabled }: { setting: string; o
       aria-label={t("common.resetSetting", { setting })}
       disabled={disabled}
       onClick={onClick}
-      className="rounded-md p-1 transition-colors enabled:hover:bg-logo-primary/20 disabled:cursor-not-allowed disabled:opacity-50"
+      className="ms-1 rounded-md p-1 transition-colors enabled:hover:bg-logo-primary/20 disabled:cursor-not-allowed disabled:opacity-50"
     >
       <Icon of={RotateCcw} size={16} />
     </button>

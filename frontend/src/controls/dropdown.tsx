@@ -63,25 +63,27 @@ export function Dropdown<V extends string>(props: DropdownProps<V>) {
         <span className="truncate">{selected?.label ?? placeholder ?? t("common.selectOption")}</span>
         <Icon of={ChevronDown} size={16} className={`shrink-0 transition-transform ${isOpen ? "rotate-180" : ""}`} />
       </button>
-      <div
-        {...getMenuProps({ "aria-label": label, ...popover })}
-        className={`my-1 max-h-60 overflow-y-auto rounded-md border border-line-strong bg-background font-ui text-sm text-text shadow-lg ${menuClassName}`}
-      >
-        {isOpen && options.length === 0 && <p className="px-2 py-1 text-ink-3">{t("common.noOptionsFound")}</p>}
-        {isOpen &&
-          options.map((option, index) => (
-            <div
-              key={option.value}
-              {...getItemProps({ item: option, index })}
-              className={`flex items-center justify-between gap-2 px-2 py-1 aria-disabled:opacity-50 ${tones[tone].item} ${index === highlightedIndex ? tones[tone].highlighted : ""}`}
-            >
-              <span className="min-w-0">
-                <span className="block truncate">{option.label}</span>
-                {option.description && <span className="block text-xs text-ink-2">{option.description}</span>}
-              </span>
-              {option === selected && <Icon of={Check} size={16} className="shrink-0" />}
-            </div>
-          ))}
+      <div {...popover} className={`bg-transparent py-1 ${menuClassName}`}>
+        <div
+          {...getMenuProps({ "aria-label": label })}
+          className="max-h-60 overflow-y-auto rounded-md border border-line-strong bg-background font-ui text-sm text-text shadow-lg"
+        >
+          {isOpen && options.length === 0 && <p className="px-2 py-1 text-ink-3">{t("common.noOptionsFound")}</p>}
+          {isOpen &&
+            options.map((option, index) => (
+              <div
+                key={option.value}
+                {...getItemProps({ item: option, index })}
+                className={`flex items-center justify-between gap-2 px-2 py-1 aria-disabled:opacity-50 ${tones[tone].item} ${index === highlightedIndex ? tones[tone].highlighted : ""}`}
+              >
+                <span className="min-w-0">
+                  <span className="block truncate">{option.label}</span>
+                  {option.description && <span className="block text-xs text-ink-2">{option.description}</span>}
+                </span>
+                {option === selected && <Icon of={Check} size={16} className="shrink-0" />}
+              </div>
+            ))}
+        </div>
       </div>
     </>
   );

@@ -12,6 +12,9 @@ interface Options {
  *
  *     const { anchor, popover } = usePopover(isOpen);
  *     <button {...anchor} /> <div {...popover}>{isOpen && …}</div>
+ *
+ * Give borders and shadows to an element inside: on one that turned over, WebKit forgets the registered properties that
+ * Tailwind draws them with.
  */
 export function usePopover(isOpen: boolean, { placement = "below", align = "end" }: Options = {}) {
   const ref = useRef<HTMLDivElement>(null);
@@ -32,6 +35,7 @@ export function usePopover(isOpen: boolean, { placement = "below", align = "end"
       ref,
       style: {
         inset: "auto",
+        overflow: "visible",
         positionAnchor: name,
         positionArea: area,
         positionTryFallbacks: "flip-block",

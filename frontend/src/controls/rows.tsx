@@ -63,7 +63,7 @@ function MoreInformation({ text, side }: { text: string; side?: "top" | "bottom"
   const { t } = useTranslation();
   return (
     <Tooltip text={text} side={side} openOnPress>
-      <button type="button" aria-label={t("common.moreInformation")} className="-ms-4 -mb-0.5 inline-block rounded-full text-mid-gray hover:text-text">
+      <button type="button" aria-label={t("common.moreInformation")} className="-ms-4 inline-block rounded-full align-[-3.5px] text-mid-gray hover:text-text">
         <Icon of={Info} size={16} />
       </button>
     </Tooltip>

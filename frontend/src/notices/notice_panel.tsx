@@ -43,7 +43,7 @@ export function NoticePanel() {
 
   // Beside the root element: while a dialog is open, that one takes neither clicks nor keys.
   return createPortal(
-    <div dir={getLanguageDirection(i18n.language)}>
+    <div dir={getLanguageDirection(i18n.language)} className="fixed">
       <div role="status" aria-atomic="true" className="sr-only">
         {news.flatMap(({ id, title, explanation, detail }) =>
           [title, explanation, detail].map((text, part) => text && <p key={`${id} ${part}`}>{text}</p>),
@@ -54,7 +54,7 @@ export function NoticePanel() {
           data-notices
           onPointerEnter={() => setIsHovered(true)}
           onPointerLeave={() => setIsHovered(false)}
-          className={`fixed end-4 z-60 max-h-[60vh] w-80 divide-y divide-line overflow-y-auto rounded-lg border border-line bg-background text-xs text-ink-2 shadow-lg motion-safe:animate-rise ${hasFooter ? "bottom-9" : "top-14"}`}
+          className={`fixed end-4 z-60 max-h-[60vh] w-80 divide-y divide-line overflow-y-auto rounded-lg border border-line bg-background text-xs text-ink-2 shadow-lg motion-safe:animate-rise ${hasFooter ? "bottom-11" : "top-14"}`}
         >
           {shown.map((entry) => (
             <NoticeItem key={entry.id} {...entry} />
