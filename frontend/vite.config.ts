@@ -1,6 +1,10 @@
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
+import { readFileSync } from "node:fs";
 import { defineConfig, type Plugin } from "vite";
+
+/** Pages normally ask the program for its version. This one is for when it can't answer. */
+const [, version] = /project\(sorvek VERSION ([\d.]+)/.exec(readFileSync(new URL("../CMakeLists.txt", import.meta.url), "utf8"))!;
 
 /** In a plain browser there is no program around the pages: `npm run dev` puts a stand-in there. */
 const standIn: Plugin = {
@@ -14,6 +18,7 @@ const standIn: Plugin = {
 
 export default defineConfig({
   plugins: [react(), tailwindcss(), standIn],
+  define: { "import.meta.env.PROGRAM_VERSION": JSON.stringify(version) },
   server: { port: 1420, strictPort: true },
   build: {
     target: "safari18", // WebKitGTK's own age

@@ -1,24 +1,40 @@
 /**
- * Stands in for the program when the pages run in a plain browser (`npm run dev`). It answers the calls they make, and in
- * the overlay it plays one state, which the address names with the settings to show it in:
+ * Stands in for the program when the pages run in a plain browser (`npm run dev`). It keeps the settings until the page is
+ * loaded anew, and writes log lines. The address can name some settings, another system, and commands
+ * to be refused:
+ *
+ *     http://localhost:1420/?theme=dark&language=ar&os=macos&refuse=change_vad_backend_setting
+ *
+ * In the overlay it plays one state:
  *
  *     http://localhost:1420/src/overlay/?state=streaming&theme=dark&position=top&language=ar
  */
-import type { AppSettings, Notice, ReaderStatus } from "../src/bindings";
+import type { AvailableAccelerators, KeyboardDiagnosticReport, Notice, ReaderStatus } from "../src/bindings";
+import { settings } from "./settings";
 
 const address = new URLSearchParams(location.search);
 const language = address.get("language");
+const osType = address.get("os") ?? "windows";
 const isOverlay = location.pathname.startsWith("/src/overlay");
 
-const settings = {
-  onboarding_completed: true,
-  selected_model: "",
+const defaults = structuredClone(settings);
+Object.assign(settings, {
   app_language: language ?? "en",
   theme: address.get("theme") ?? "system",
   overlay_position: address.get("position") ?? "bottom",
-  debug_mode: false,
-  post_process_enabled: false,
-} as AppSettings;
+});
+
+/** Carries out a command that changes one setting. Its name has that of the setting, or the beginning: "change_autostart_setting". */
+function changeSetting(command: string, args: object) {
+  const name = /^(?:change|set|update)_(.+?)(?:_setting)?$/.exec(command)?.[1];
+  const [value, ...others] = Object.values(args);
+  if (!name || others.length > 0) return;
+  const keys = Object.keys(settings);
+  const key = name === "microphone_mode" ? "always_on_microphone" : keys.find((key) => key === name) ?? keys.find((key) => key.startsWith(name));
+  if (!key) return;
+  Object.assign(settings, { [key]: value === "default" ? null : value });
+  emit("settings-changed", { setting: key, value });
+}
 
 const reader: ReaderStatus = {
   state: "playing",
@@ -32,11 +48,33 @@ const steps = { previous: -1, next: 1 } as Record<string, number>;
 
 const answers: Record<string, (args: any) => unknown> = {
   get_app_settings: () => settings,
-  change_debug_mode_setting: ({ enabled }) => {
-    settings.debug_mode = enabled;
-    emit("settings-changed", { setting: "debug_mode", value: enabled });
-    return null;
+  get_default_settings: () => defaults,
+  change_binding: ({ id, binding }) => bind(id, binding),
+  reset_binding: ({ id }) => bind(id, settings.bindings[id]!.default_binding),
+  change_keyboard_implementation_setting: ({ implementation }) => {
+    settings.keyboard_implementation = implementation;
+    return { success: true, reset_bindings: implementation === "tarvo_keys" ? [] : ["transcribe"] };
   },
+  get_available_microphones: () => devices("Headset", "USB Interface with a Very Long Name (Rear Panel, Analogue Stereo)"),
+  get_available_output_devices: () => devices("Speakers", "Headset"),
+  get_microphone_channels: ({ deviceName }) => (deviceName.startsWith("USB") ? 4 : 1),
+  check_custom_sounds: () => ({ start: true, stop: true }),
+  is_laptop: () => osType === "macos",
+  is_no_tray_flag_set: () => false,
+  is_update_checks_locked: () => false,
+  get_available_typing_tools: () => ["auto", "xdotool", "ydotool"],
+  get_available_accelerators: (): AvailableAccelerators => ({
+    transcribe: ["auto", "cpu", "gpu"],
+    gpu_devices: [{ id: "pci:0000:01:00.0", name: "NVIDIA GeForce RTX 4070 Ti SUPER", total_vram_mb: 16384 }],
+  }),
+  run_keyboard_diagnostic: async (): Promise<KeyboardDiagnosticReport> => {
+    await new Promise((done) => setTimeout(done, 2000));
+    return { secure_input_enabled: true, culprit_pid: 412, culprit_name: "Terminal", key_down: 0, key_up: 0, flags_changed: 6, mouse: 3, duration_ms: 10_000 };
+  },
+  get_app_dir_path: () => "/home/somebody/.local/share/dev.sorvek.Sorvek",
+  get_log_dir_path: () => "/home/somebody/.local/state/dev.sorvek.Sorvek/logs",
+  get_active_notices: () => [],
+  "app|version": () => "1.0.0",
   get_retired_models: () => [],
   get_windows_microphone_permission_status: () => ({ supported: true, overall_access: "allowed" }),
   get_reader_status: () => reader,
@@ -51,21 +89,32 @@ const answers: Record<string, (args: any) => unknown> = {
   dismiss_overlay_notice: () => emit("hide-overlay", null),
 };
 
+function bind(id: string, hotkey: string) {
+  settings.bindings[id]!.current_binding = hotkey;
+  return { success: true, binding: settings.bindings[id], error: null };
+}
+
+const devices = (...names: string[]) =>
+  ["Default", ...names].map((name, index) => ({ index: String(index), name, is_default: index === 0 }));
+
 function emit(event: string, payload: unknown) {
   setTimeout(() => window.sorvek.deliver?.(JSON.stringify([[event, payload]])));
 }
 
 Object.defineProperty(window, "sorvek", {
-  value: { window: isOverlay ? "recording_overlay" : "main", platform: "windows", osType: "windows", arch: "x86_64" },
+  value: { window: isOverlay ? "recording_overlay" : "main", platform: osType, osType, arch: "x86_64" },
 });
 Object.defineProperty(window, "webkit", {
   value: {
     messageHandlers: {
       invoke: {
-        postMessage: async ([name, args]: [string, string]) =>
-          JSON.stringify({ value: answers[name]?.(JSON.parse(args)) ?? null }),
+        postMessage: async ([name, args]: [string, string]) => {
+          if (address.getAll("refuse").includes(name)) return JSON.stringify({ error: `The program refused ${name}` });
+          const carryOut = answers[name] ?? ((args) => changeSetting(name, args));
+          return JSON.stringify({ value: (await carryOut(JSON.parse(args))) ?? null });
+        },
       },
-      ready: { postMessage: () => isOverlay && play(address.get("state") ?? "recording") },
+      ready: { postMessage: () => (isOverlay ? play(address.get("state") ?? "recording") : writeLog()) },
       log: { postMessage: () => {} },
     },
   },
@@ -73,6 +122,11 @@ Object.defineProperty(window, "webkit", {
 
 // Also a language whose texts aren't there yet: its direction is.
 if (language) void import("../src/i18n").then(({ default: i18n }) => i18n.changeLanguage(language));
+
+function writeLog() {
+  let lines = 0;
+  setInterval(() => emit("log://log", { level: 1 + (lines % 5), message: `Line ${++lines} of a program that has much to tell about what it does` }), 700);
+}
 
 function play(state: string) {
   const notice: Notice = { code: "MicrophoneSilent", level: "warning", source: "dictation", detail: null };

@@ -1,5 +1,5 @@
-import type { ComponentType, LazyExoticComponent } from "react";
-import type { IconNode } from "./icons";
+import { type ComponentType, lazy, type LazyExoticComponent } from "react";
+import { Cog, FlaskConical, type IconNode, Info, Waveform } from "./icons";
 import type { Settings } from "./settings/store";
 
 export type SectionId = "general" | "reader" | "history" | "models" | "advanced" | "postprocessing" | "debug" | "about";
@@ -13,4 +13,15 @@ export interface Section {
 }
 
 /** In the order of the sidebar. The first is open at the start. */
-export const sections: readonly Section[] = [];
+export const sections: readonly Section[] = [
+  { id: "general", label: "sidebar.general", icon: Waveform, page: lazy(() => import("./settings/general_page")) },
+  { id: "advanced", label: "sidebar.advanced", icon: Cog, page: lazy(() => import("./settings/advanced_page")) },
+  {
+    id: "debug",
+    label: "sidebar.debug",
+    icon: FlaskConical,
+    page: lazy(() => import("./settings/debug_page")),
+    shownWhen: (settings) => settings.debug_mode,
+  },
+  { id: "about", label: "sidebar.about", icon: Info, page: lazy(() => import("./settings/about_page")) },
+];

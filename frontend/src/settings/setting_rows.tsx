@@ -1,7 +1,7 @@
 /** Rows tied to a setting. `text` is the key above the row's "title" (or "label") and "description". */
-import type { ReactNode } from "react";
+import type { ComponentProps, ReactNode } from "react";
 import { useTranslation } from "react-i18next";
-import { Dropdown, type Option } from "../controls/dropdown";
+import { Dropdown } from "../controls/dropdown";
 import { type RowProps, SettingRow, SliderRow, Spinner, ToggleRow } from "../controls/rows";
 import { type SettingKey, type Settings, useSetting } from "./store";
 
@@ -26,15 +26,28 @@ export function SettingSlider({ setting, text, ...row }: SettingSliderProps) {
   return <SliderRow {...useTexts(text)} {...row} {...{ value, onChange, onReset, isUpdating }} />;
 }
 
-type SettingDropdownProps<K extends KeyOf<string>> = Row<K> & { options: readonly Option<Settings[K]>[]; onOpen?: () => void };
+type DropdownRowProps<V extends string> = Omit<RowProps, "title" | "description"> &
+  Omit<ComponentProps<typeof Dropdown<V>>, "label"> & { text: string; isUpdating?: boolean; children?: ReactNode };
 
-export function SettingDropdown<K extends KeyOf<string>>({ setting, text, options, onOpen, ...row }: SettingDropdownProps<K>) {
-  const { value, onChange, isUpdating } = useSetting(setting);
+/** For a choice that is more than one setting, or none of those that change by themselves. Children stand below the dropdown. */
+export function DropdownRow<V extends string>(props: DropdownRowProps<V>) {
+  const { text, isUpdating, children, tooltipSide, inlineDescription, standalone, ...dropdown } = props;
+  const { disabled } = dropdown;
   const texts = useTexts(text);
   return (
-    <SettingRow {...texts} {...row}>
+    <SettingRow {...texts} {...{ disabled, tooltipSide, inlineDescription, standalone }}>
       {isUpdating && <Spinner className="me-2 shrink-0" />}
-      <Dropdown label={texts.title} {...{ options, value, onChange, onOpen }} disabled={row.disabled} />
+      <div className="flex min-w-0 flex-col items-end gap-2">
+        <Dropdown label={texts.title} {...dropdown} />
+        {children}
+      </div>
     </SettingRow>
   );
+}
+
+type SettingDropdownProps<K extends KeyOf<string>> = Omit<DropdownRowProps<Settings[K]>, "value" | "onChange"> & { setting: K };
+
+export function SettingDropdown<K extends KeyOf<string>>({ setting, ...row }: SettingDropdownProps<K>) {
+  const { value, onChange, isUpdating } = useSetting(setting);
+  return <DropdownRow {...(row as DropdownRowProps<Settings[K]>)} {...{ value, onChange, isUpdating }} />;
 }

@@ -1,0 +1,15 @@
+import { invoke } from "./bridge";
+
+/** The project has no pages on the web yet. Until then they stand on a name that nobody else can ever own. */
+const site = "https://sorvek.invalid";
+
+export const addresses = {
+  support: `${site}/support`,
+  source: `${site}/source`,
+  /** Why shortcuts can be blocked on macOS. */
+  secureInput: `${site}/help/secure-input`,
+};
+
+/** Opens an address in the user's browser. A failure goes to the log alone, after `failure`. */
+export const openAddress = (address: string, failure: string) =>
+  invoke<void>("opener|open_url", { url: address }).catch((error) => console.error(failure, error));
