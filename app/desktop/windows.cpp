@@ -11,6 +11,7 @@
 #include "libs/shell/gtk/status_notifier.h"
 #include "libs/shell/gtk/web_context.h"
 #include "src/commands/page_services.h"
+#include "src/commands/tray_menu.h"
 #include "src/desktop/main_window.h"
 #include "src/desktop/tray.h"
 #include "src/languages/system_languages.h"

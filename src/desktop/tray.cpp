@@ -5,7 +5,6 @@
 #include "libs/platform/folders.h"
 #include "libs/shell/tray_icon.h"
 #include "libs/shell/windows.h"
-#include "src/desktop/main_window.h"
 #include "src/desktop/notices.h"
 
 #include <algorithm>
@@ -70,14 +69,6 @@ void set_tray_icon_visible(Shell& shell, bool visible)
             log_info(log_target, "Tray visibility set to: {}", visible);
         }
     });
-}
-
-void handle_tray_menu_event(Shell& shell, std::string_view id)
-{
-    if (id == "settings")
-        show_main_window(shell);
-    else if (id == "quit")
-        shell.request_exit(0);
 }
 
 }

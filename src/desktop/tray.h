@@ -21,7 +21,4 @@ void request_tray_sync(Shell&);
 void set_tray_state(Shell&, TrayActivity);
 void set_tray_icon_visible(Shell&, bool);
 
-// What the user does with the icon. Main thread.
-void handle_tray_menu_event(Shell&, std::string_view id);
-
 }
