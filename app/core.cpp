@@ -43,7 +43,7 @@ void initialize_core_logic(Shell& shell, CliArgs const& args)
     // --debug holds for this run only: the stored settings keep their values.
     FILE_LOG_LEVEL = static_cast<std::uint8_t>(args.debug ? LogLevel::Trace : settings.log_level);
     DEBUG_MODE = args.debug || settings.debug_mode;
-    OVERLAY_ENABLED = settings.overlay_style != OverlayStyle::None;
+    set_overlay_enabled(settings.overlay_style != OverlayStyle::None);
 
     or_exit(shell, "coordinator", start_coordinator(shell));
     auto const models = or_exit(shell, "model manager", ModelManager::create(shell, ModelManager::Selection::Stored));

@@ -2,7 +2,7 @@
 
 #include "libs/base/log.h"
 #include "src/desktop/main_window.h"
-#include "src/dictation/actions.h"
+#include "src/dictation/cancel.h"
 #include "src/dictation/transcription_coordinator.h"
 #include "src/start/cli.h"
 

@@ -37,8 +37,9 @@ public:
 
     void begin()
     {
-        OVERLAY_ENABLED = true;
-        OVERLAY_LIVE = m_state == "live_notice";
+        set_overlay_enabled(true);
+        if (m_state == "live_notice")
+            show_recording_overlay(m_shell, "streaming"); // Such a notice follows live text.
         if (m_state.ends_with("notice"))
             show_overlay_notice(
                 m_shell, { NoticeCode::MicrophoneSilent, NoticeLevel::Warning, NoticeSource::Dictation, {} });

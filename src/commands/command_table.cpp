@@ -7,7 +7,7 @@
 #include "src/commands/settings.h"
 #include "src/delivery/paste.h"
 #include "src/desktop/overlay.h"
-#include "src/dictation/actions.h"
+#include "src/dictation/cancel.h"
 #include "src/models/model_manager.h"
 #include "src/reader/reader_records.h"
 #include "src/shortcut/shortcut.h"

@@ -80,7 +80,7 @@ Result<> change_overlay_style_setting(Shell& shell, std::string name)
 {
     auto const style = named_value<&AppSettings::overlay_style, OverlayStyle::Minimal>(name);
     change<&AppSettings::overlay_style>(shell, style);
-    OVERLAY_ENABLED = style != OverlayStyle::None;
+    set_overlay_enabled(style != OverlayStyle::None);
     update_overlay_position(shell);
     return {};
 }

@@ -6,8 +6,6 @@
 #include "libs/base/thread.h"
 #include "libs/platform/clipboard.h"
 #include "libs/platform/input.h"
-#include "src/desktop/notices.h"
-#include "src/desktop/tray.h"
 #include "src/settings/settings.h"
 
 #include <algorithm>
@@ -320,7 +318,7 @@ namespace {
                     return {};
                 lock.unlock();
                 // Whoever speaks the next dictation meanwhile holds them until its end.
-                auto const is_current = OVERLAY_SESSION == m_request.overlay_session;
+                auto const is_current = m_request.session == current_dictation();
                 if (Clock::now() - started_at
                     > (is_current ? Clock::duration { held_keys_limit } : next_dictation_limit))
                     return fail(Error::Kind::TimedOut, "the shortcut's keys are still held");
@@ -340,7 +338,6 @@ namespace {
 void paste_thread_main(Shell& shell, PasteRequest request)
 {
     auto const started_at = Clock::now();
-    auto const is_current = [&] { return OVERLAY_SESSION == request.overlay_session; };
 
     std::unique_lock lock { g_paste_lock };
     auto is_elevated = false;
@@ -354,11 +351,7 @@ void paste_thread_main(Shell& shell, PasteRequest request)
 
     if (!result && result.error().kind == Error::Kind::Cancelled) {
         log_debug(actions_log_target, "Transcription operation cancelled before paste");
-        if (is_current()) {
-            hide_recording_overlay(shell);
-            set_tray_state(shell, TrayActivity::Idle);
-        }
-        return;
+        return end_dictation(shell, request.session);
     }
 
     std::optional<NoticeCode> problem;
@@ -371,23 +364,16 @@ void paste_thread_main(Shell& shell, PasteRequest request)
         problem = NoticeCode::PasteFailed;
     } else {
         log_debug(actions_log_target, "Text pasted successfully in {}", duration_text(Clock::now() - started_at));
-        if (is_current())
+        if (request.session == current_dictation())
             clear_notice(shell, NoticeSource::Dictation);
         if (request.post_process_failed)
             problem = NoticeCode::PostProcessFailed;
-        else if (is_current())
-            hide_recording_overlay(shell);
     }
     auto const is_delivered = result && !is_elevated;
-    if (problem) {
-        Notice const notice { *problem, is_delivered ? NoticeLevel::Warning : NoticeLevel::Error,
-            NoticeSource::Dictation, {} };
-        if (is_current())
-            show_overlay_notice(shell, notice);
-        raise_notice(shell, notice);
-    }
-    if (is_current())
-        set_tray_state(shell, TrayActivity::Idle);
+    std::optional<Notice> notice;
+    if (problem)
+        notice = { *problem, is_delivered ? NoticeLevel::Warning : NoticeLevel::Error, NoticeSource::Dictation, {} };
+    end_dictation(shell, request.session, notice);
     request.on_end(is_delivered);
 }
 

@@ -4,6 +4,7 @@
 #include "libs/base/text.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <limits>
 
@@ -17,6 +18,11 @@ namespace {
     constexpr auto fade_out = 300ms;
     constexpr auto notice_time = 4s;
     constexpr Clock::duration between_levels = 33ms;
+
+    std::atomic<bool> OVERLAY_ENABLED { false };
+    // A dictation that runs has the overlay, and its card shows live text. Each hide clears both, a notice the first.
+    std::atomic<bool> OVERLAY_ACTIVE { false };
+    std::atomic<bool> OVERLAY_LIVE { false };
 
     // Everything below belongs to the main thread. Shows and hides from all threads meet in its queue, so that none can
     // overtake another.
@@ -94,8 +100,14 @@ namespace {
     }
 }
 
+void set_overlay_enabled(bool enabled) { OVERLAY_ENABLED = enabled; }
+bool overlay_enabled() { return OVERLAY_ENABLED; }
+bool overlay_shows_dictation() { return OVERLAY_ACTIVE; }
+
 void show_recording_overlay(Shell& shell, std::string_view state)
 {
+    OVERLAY_ACTIVE = state != "reading" && !state.ends_with("notice");
+    OVERLAY_LIVE = state == "streaming" || state == "live_notice";
     shell.post_to_main([&shell, state = std::string { state }] { show_now(shell, state); });
 }
 

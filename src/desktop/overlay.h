@@ -3,7 +3,6 @@
 #include "src/desktop/notices.h"
 #include "src/settings/settings.h"
 
-#include <atomic>
 #include <span>
 
 namespace sorvek {
@@ -11,14 +10,11 @@ namespace sorvek {
 // The small window that shows a recording, live text, a notice or the reader above every application. Without a desktop
 // all of this does nothing. Any thread: what one thread asks for happens in that order.
 
-// Raised by every dictation that begins. What still works for an earlier one leaves overlay and tray alone.
-inline std::atomic<std::uint64_t> OVERLAY_SESSION { 0 };
-// The user wants an overlay: `overlay_style` is not none.
-inline std::atomic<bool> OVERLAY_ENABLED { false };
-// It belongs to a dictation that runs, and that one shows live text. Who shows a dictation sets them; each hide clears
-// both, a notice the first.
-inline std::atomic<bool> OVERLAY_ACTIVE { false };
-inline std::atomic<bool> OVERLAY_LIVE { false };
+// Whether the user wants an overlay: `overlay_style` is not none. False until it is set.
+void set_overlay_enabled(bool);
+bool overlay_enabled();
+// It belongs to a dictation that runs.
+bool overlay_shows_dictation();
 
 // "recording", "transcribing", "processing", "streaming", "notice", "live_notice" or "reading".
 void show_recording_overlay(Shell&, std::string_view state);

@@ -4,13 +4,11 @@
 #include "libs/base/text.h"
 #include "src/delivery/paste.h"
 #include "src/desktop/overlay.h"
-#include "src/desktop/tray.h"
+#include "src/dictation/cancel.h"
 #include "src/dictation/dictation.h"
-#include "src/dictation/dictation_events.h"
-#include "src/dictation/transcription_coordinator.h"
+#include "src/dictation/held_model.h"
 #include "src/models/model_manager.h"
 #include "src/recording/audio_feedback.h"
-#include "src/shortcut/shortcut.h"
 #include "src/transcription/transcription_manager.h"
 
 #include <map>
@@ -19,31 +17,6 @@ namespace sorvek {
 
 namespace {
     constexpr auto log_target = "tarvo_app_lib::actions";
-
-    // A dictation records, as far as its keys say.
-    std::atomic<bool> CANCEL_SHORTCUT_ARMED { false };
-
-    // Keeps the model loaded from the key press until the dictation's task does so itself. Managed by the shell.
-    class HeldModel {
-    public:
-        void hold(Registration guard)
-        {
-            std::lock_guard const lock { m_mutex };
-            m_guard = std::move(guard);
-        }
-        void release() { hold({}); }
-
-    private:
-        std::mutex m_mutex;
-        Registration m_guard;
-    };
-
-    void tell_user(Shell& shell, Notice const& notice, bool in_overlay = true)
-    {
-        if (in_overlay)
-            show_overlay_notice(shell, notice);
-        raise_notice(shell, notice);
-    }
 
     // False: nothing could transcribe the recording, and the user knows.
     bool check_model(Shell& shell, TranscriptionManager& transcription, bool is_loading)
@@ -54,8 +27,7 @@ namespace {
         auto const selected = models ? models->selected_model() : std::string {};
         if (selected.empty()) {
             log_warn(log_target, "Not starting recording: no model is selected");
-            tell_user(shell, { NoticeCode::NoModelSelected, NoticeLevel::Error, NoticeSource::Dictation, {} },
-                !OVERLAY_ACTIVE);
+            tell_user(shell, { NoticeCode::NoModelSelected, NoticeLevel::Error, NoticeSource::Dictation, {} });
             return false;
         }
         auto const path = models->get_model_path(selected);
@@ -81,7 +53,7 @@ namespace {
             return;
         }
         log_debug(log_target, "Microphone is receiving samples; recording is ready");
-        if (OVERLAY_ENABLED)
+        if (overlay_enabled())
             shell.emit_to("recording_overlay", "recording-ready", "null");
         auto const settings = load_settings(shell);
         if (settings.audio_feedback && is_current())
@@ -120,28 +92,25 @@ namespace {
                 return;
             }
 
-            ++OVERLAY_SESSION;
-            set_tray_state(shell, TrayActivity::Recording);
             auto const settings = load_settings(shell);
             auto const models = shell.find<ModelManager>();
             auto const plan = choose_stream_plan(
                 models ? models->get_model_info(models->selected_model()) : std::nullopt, settings, false);
             auto const shows_live_text
                 = settings.overlay_style == OverlayStyle::Live && plan.kind == StreamPlan::Kind::Streaming;
-            request_overlay_state(shell, shows_live_text ? "streaming" : "recording");
+            auto const session
+                = begin_dictation(shell, shows_live_text ? DictationState::Streaming : DictationState::Recording);
 
             auto started = audio->try_start_recording(std::string { binding_id }, plan.vad);
             if (started) {
                 shell.spawn([&shell, audio, started = std::move(*started)]() mutable {
                     await_microphone_ready(shell, *audio, started);
                 });
-                CANCEL_SHORTCUT_ARMED = true;
-                spawn_cancel_shortcut_sync(shell);
+                arm_cancel_shortcut(shell, true);
             } else {
                 log_debug(log_target, "Failed to start recording: {}", started.error().message);
                 shell.find<HeldModel>()->release();
-                set_tray_state(shell, TrayActivity::Idle);
-                tell_user(shell, microphone_notice(started.error()));
+                end_dictation(shell, session, microphone_notice(started.error()));
             }
             log_debug(log_target, "TranscribeAction::start completed in {}", duration_text(Clock::now() - begin));
         }
@@ -155,10 +124,10 @@ namespace {
             // From here on the next dictation waits for the end of this one, however that comes.
             TranscriptionSessionGuard session { shell, transcription };
             audio->begin_stop();
-            CANCEL_SHORTCUT_ARMED = false;
-            spawn_cancel_shortcut_sync(shell);
+            arm_cancel_shortcut(shell, false);
             Dictation dictation {
                 .binding_id = std::string { binding_id },
+                .session = current_dictation(),
                 .stopped_at = Clock::now(),
                 .cancel_generation = audio->cancel_generation(),
                 .post_process = m_post_process,
@@ -168,8 +137,7 @@ namespace {
                 held->release(); // The session holds it now.
 
             prepare_paste(shell);
-            set_tray_state(shell, TrayActivity::Transcribing);
-            request_overlay_state(shell, "transcribing");
+            show_dictation(shell, DictationState::Transcribing);
             shell.spawn([&shell, dictation, session = std::move(session)]() mutable {
                 run_transcription_task(shell, dictation, std::move(session));
             });
@@ -201,28 +169,6 @@ namespace {
             log_info(log_target, "Shortcut ID '{}': Stopped - {} (App: Sorvek)", binding_id, shortcut);
         }
     };
-
-    void sync_cancel_shortcut(Shell& shell)
-    {
-        static std::mutex mutex;
-        static bool CANCEL_SHORTCUT_REGISTERED = false;
-        std::lock_guard const lock { mutex };
-        // A cancel that meets a start is followed by that start's own wish: what counts is whether something records.
-        auto const audio = shell.find<AudioRecordingManager>();
-        bool const is_armed = CANCEL_SHORTCUT_ARMED && audio && audio->recording_active();
-        if (is_armed == CANCEL_SHORTCUT_REGISTERED)
-            return;
-        auto const settings = load_settings(shell);
-        auto const cancel = settings.bindings.find("cancel");
-        if (cancel == settings.bindings.end())
-            return;
-        if (auto const done
-            = is_armed ? register_binding(shell, cancel->second) : unregister_binding(shell, cancel->second))
-            CANCEL_SHORTCUT_REGISTERED = is_armed;
-        else
-            log_error("tarvo_app_lib::shortcut", "Failed to {} cancel shortcut: {}",
-                is_armed ? "register" : "unregister", done.error().full_text());
-    }
 }
 
 std::shared_ptr<ShortcutAction> find_shortcut_action(std::string_view binding_id)
@@ -235,40 +181,6 @@ std::shared_ptr<ShortcutAction> find_shortcut_action(std::string_view binding_id
     };
     auto const action = ACTION_MAP.find(binding_id);
     return action == ACTION_MAP.end() ? nullptr : action->second;
-}
-
-void spawn_cancel_shortcut_sync(Shell& shell)
-{
-    shell.spawn([&shell] { sync_cancel_shortcut(shell); });
-}
-
-void cancel_current_operation(Shell& shell)
-{
-    constexpr auto utils = "tarvo_app_lib::utils";
-    log_info(utils, "Initiating operation cancellation...");
-    CANCEL_SHORTCUT_ARMED = false;
-    // A start that is opening its device may take 20 s to give way: no window and no key hook waits for that.
-    shell.spawn([&shell] {
-        auto const show_idle = [&] {
-            set_tray_state(shell, TrayActivity::Idle);
-            hide_recording_overlay(shell);
-        };
-        show_idle();
-        auto const audio = shell.find<AudioRecordingManager>();
-        auto const was_recording = audio && audio->cancel_recording();
-        if (auto const held = shell.find<HeldModel>())
-            held->release();
-        if (auto const transcription = shell.find<TranscriptionManager>()) {
-            cancel_in_flight_request(transcription->engine());
-            transcription->unload_if_immediate("cancellation");
-        }
-        if (was_recording)
-            show_idle(); // That start may have shown its card meanwhile.
-        sync_cancel_shortcut(shell);
-        if (auto const coordinator = shell.find<TranscriptionCoordinator>())
-            coordinator->send(coordinator_message::Cancelled { was_recording });
-        log_info(utils, "Operation cancellation completed - returned to idle state");
-    });
 }
 
 }

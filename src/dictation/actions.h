@@ -18,12 +18,4 @@ public:
 // "transcribe", "transcribe_with_post_process", "cancel" and "test"; nothing for any other id.
 std::shared_ptr<ShortcutAction> find_shortcut_action(std::string_view binding_id);
 
-// Stops the current dictation wherever it is, and discards it: the microphone, the engine, the text on its way. Returns
-// at once; a worker does what can take time. Any thread.
-void cancel_current_operation(Shell&);
-
-// The shortcut that cancels is the applications' own key, Escape, at all other times: it is registered only while a
-// dictation records. Call it after each change of that. Any thread; a worker does it.
-void spawn_cancel_shortcut_sync(Shell&);
-
 }

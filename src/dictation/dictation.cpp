@@ -3,8 +3,6 @@
 #include "libs/base/log.h"
 #include "libs/base/text.h"
 #include "src/delivery/paste.h"
-#include "src/desktop/overlay.h"
-#include "src/desktop/tray.h"
 #include "src/dictation/dictation_events.h"
 #include "src/dictation/transcription_coordinator.h"
 #include "src/history/history_manager.h"
@@ -33,15 +31,6 @@ StreamPlan choose_stream_plan(
         return { StreamPlan::Kind::Streaming, vad(VadChoice::Long) };
     auto const in_chunks = live_sessions_exist && settings.long_form_chunking;
     return { in_chunks ? StreamPlan::Kind::Chunked : StreamPlan::Kind::Plain, vad(VadChoice::Short) };
-}
-
-void request_overlay_state(Shell& shell, std::string_view state)
-{
-    if (load_settings(shell).overlay_style == OverlayStyle::None)
-        return;
-    OVERLAY_ACTIVE = true;
-    OVERLAY_LIVE = state == "streaming" || state == "live_notice";
-    show_recording_overlay(shell, state);
 }
 
 // ---- The session ----
@@ -159,7 +148,7 @@ namespace {
             auto samples = m_audio->stop_recording(m_dictation.binding_id, m_dictation.cancel_generation);
             if (!samples) {
                 log_debug(log_target, "No samples retrieved from recording stop");
-                show_idle();
+                show_end();
                 if (!is_cancelled())
                     complete(TranscriptionOutcome::Empty);
                 return;
@@ -195,19 +184,16 @@ namespace {
             if (!output) {
                 auto const& message = output.error().message;
                 log_error(log_target, "Transcription failed: {}", message);
-                auto const notice = failure_notice(message);
-                show_overlay_notice(m_shell, notice);
-                raise_notice(m_shell, notice);
+                show_end(failure_notice(message));
                 if (recording)
                     save_entry(std::move(recording), {}, {}, {});
-                set_tray_state(m_shell, TrayActivity::Idle);
                 return complete(TranscriptionOutcome::Failed);
             }
             log_debug(
                 log_target, "Transcription completed in {}: '[REDACTED]'", duration_text(Clock::now() - started_at));
 
             if (m_dictation.post_process)
-                request_overlay_state(m_shell, "processing");
+                show_dictation(m_shell, DictationState::Processing);
             auto const outcome = post_process(output->text, m_dictation.post_process);
             if (is_cancelled())
                 return end_cancelled("before paste");
@@ -239,11 +225,12 @@ namespace {
                                 stopped_at);
                         },
                     .post_process_failed = outcome.post_process_failed,
+                    .session = m_dictation.session,
                 });
             if (started)
                 return;
             log_error(log_target, "Failed to start the paste thread: {}", started.error().full_text());
-            show_idle();
+            show_end();
             complete(TranscriptionOutcome::Failed);
         }
 
@@ -307,29 +294,25 @@ namespace {
 
         // ---- Endings ----
 
-        void show_idle()
+        void show_end(std::optional<Notice> const& problem = {})
         {
-            hide_recording_overlay(m_shell);
-            set_tray_state(m_shell, TrayActivity::Idle);
+            end_dictation(m_shell, m_dictation.session, problem);
         }
 
         void end_cancelled(std::string_view when)
         {
             log_debug(log_target, "Transcription operation cancelled {}", when);
-            show_idle();
+            show_end();
         }
 
         void finish_without_text()
         {
             if (m_is_silent) {
                 log_warn(log_target, "The microphone sent only digital silence; nothing was transcribed");
-                Notice const notice { NoticeCode::MicrophoneSilent, NoticeLevel::Error, NoticeSource::Dictation, {} };
-                show_overlay_notice(m_shell, notice);
-                raise_notice(m_shell, notice);
+                show_end(Notice { NoticeCode::MicrophoneSilent, NoticeLevel::Error, NoticeSource::Dictation, {} });
             } else {
-                hide_recording_overlay(m_shell);
+                show_end();
             }
-            set_tray_state(m_shell, TrayActivity::Idle);
             complete(m_is_silent ? TranscriptionOutcome::Silent : TranscriptionOutcome::Empty);
         }
 

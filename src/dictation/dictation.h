@@ -2,7 +2,7 @@
 #include "libs/base/clock.h"
 #include "libs/base/registration.h"
 #include "libs/shell/shell.h"
-#include "src/desktop/notices.h"
+#include "src/desktop/dictation_display.h"
 #include "src/models/model_info.h"
 #include "src/recording/audio_recording_manager.h"
 
@@ -29,9 +29,6 @@ struct StreamPlan {
 };
 StreamPlan choose_stream_plan(std::optional<ModelInfo> const&, AppSettings const&, bool live_sessions_exist);
 
-// Shows the state of a dictation on the recording card, unless the user wants none.
-void request_overlay_state(Shell&, std::string_view state);
-
 // ---- The way from a recording to its text ----
 
 // Held for as long as a dictation's text is being made. Its end lets the next dictation begin, and the model go.
@@ -55,6 +52,7 @@ private:
 // One dictation after the key that ended it.
 struct Dictation {
     std::string binding_id;
+    DictationSession session = 0;
     Clock::time_point stopped_at;
     std::uint64_t cancel_generation = 0; // Another one now means that the user has cancelled.
     bool post_process = false;           // A language model shall rewrite the text.

@@ -3,6 +3,7 @@
 #include "libs/base/log.h"
 #include "libs/base/text.h"
 #include "src/dictation/actions.h"
+#include "src/dictation/cancel.h"
 #include "src/dictation/dictation_events.h"
 #include "src/recording/audio_recording_manager.h"
 

@@ -1,7 +1,6 @@
 #include "src/transcription/transcription_manager.h"
 
-#include "src/desktop/notices.h"
-#include "src/desktop/overlay.h"
+#include "src/desktop/dictation_display.h"
 #include "src/models/model_events.h"
 #include "src/models/model_manager.h"
 #include "src/recording/audio_recording_manager.h"
@@ -115,11 +114,9 @@ std::optional<std::string> TranscriptionManager::current_model()
 void TranscriptionManager::report_model_load_failure(std::string const& model_id, Error const& error)
 {
     auto const model = m_models->get_model_info(model_id);
-    Notice const notice { NoticeCode::ModelLoadFailed, NoticeLevel::Error, NoticeSource::Dictation,
-        model ? fmt::format("{}: {}", model->name, error.message) : error.message };
-    if (!OVERLAY_ACTIVE)
-        show_overlay_notice(m_shell, notice);
-    raise_notice(m_shell, notice);
+    tell_user(m_shell,
+        { NoticeCode::ModelLoadFailed, NoticeLevel::Error, NoticeSource::Dictation,
+            model ? fmt::format("{}: {}", model->name, error.message) : error.message });
 }
 
 Result<> TranscriptionManager::load_transcription_model(

@@ -109,7 +109,7 @@ TEST_F(Commands, ChangeSettings)
         EXPECT_EQ(stored(c.setting), c.stored) << c.command << c.arguments;
     }
     EXPECT_EQ(FILE_LOG_LEVEL, 2);
-    EXPECT_TRUE(OVERLAY_ENABLED);
+    EXPECT_TRUE(overlay_enabled());
 }
 
 TEST_F(Commands, EditPostProcessing)

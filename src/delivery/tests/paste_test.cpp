@@ -5,7 +5,6 @@
 #include "libs/base/tests/temporary_folder.h"
 #include "libs/platform/fake/store_file.h"
 #include "libs/platform/fake/text_field.h"
-#include "src/desktop/notices.h"
 #include "src/desktop/tray.h"
 #include "src/settings/settings.h"
 
@@ -187,7 +186,7 @@ TEST(Paste, WaitsUntilTheShortcutIsLetGo)
 
     Dictation followed_by_another; // Its shortcut is held while the user speaks.
     followed_by_another.field->held_keys_looks = 200;
-    ++OVERLAY_SESSION;
+    begin_dictation(followed_by_another.shell, DictationState::Recording);
     EXPECT_EQ(followed_by_another.deliver(), typed);
 }
 
@@ -195,9 +194,9 @@ TEST(Paste, LeavesTheTrayToANewerDictation)
 {
     Dictation dictation;
     dictation.field->takes_pastes = false;
-    ++OVERLAY_SESSION;
+    begin_dictation(dictation.shell, DictationState::Recording);
     EXPECT_EQ(dictation.deliver(), failed);
-    EXPECT_EQ(dictation.tray->activity, TrayActivity::Transcribing);
+    EXPECT_EQ(dictation.tray->activity, TrayActivity::Recording);
     EXPECT_THAT(dictation.notice_codes(), ElementsAre(NoticeCode::PasteFailed));
 }
 

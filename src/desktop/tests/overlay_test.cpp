@@ -2,6 +2,7 @@
 
 #include "libs/platform/fake/store_file.h"
 #include "libs/shell/fake/desktop.h"
+#include "src/desktop/dictation_display.h"
 
 #include <thread>
 
@@ -46,8 +47,7 @@ class OverlayWindow : public testing::Test {
 protected:
     OverlayWindow()
     {
-        OVERLAY_ENABLED = true;
-        OVERLAY_ACTIVE = OVERLAY_LIVE = false;
+        set_overlay_enabled(true);
         shell.manage(fake_settings_store());
         shell.manage<Windows>(windows);
     }
@@ -77,12 +77,12 @@ TEST_F(OverlayWindow, StaysForWhoeverShowsItLast)
                     [&] {
                         show_recording_overlay(shell, "recording");
                         hide_recording_overlay(shell);
-                        OVERLAY_LIVE = true;
+                        show_recording_overlay(shell, "streaming");
                         show_overlay_notice(shell, notice);
                         show_recording_overlay(shell, "streaming");
                         dismiss_overlay_notice(shell);
                     }),
-        testing::ElementsAre(R"(show-overlay "recording")", "hide-overlay null",
+        testing::ElementsAre(R"(show-overlay "recording")", "hide-overlay null", R"(show-overlay "streaming")",
             R"(overlay-notice {"code":"NoMicrophone","level":"error","source":"dictation","detail":null})",
             R"(show-overlay "live_notice")", R"(show-overlay "streaming")"));
     EXPECT_TRUE(is_visible());
@@ -95,6 +95,35 @@ TEST_F(OverlayWindow, StaysForWhoeverShowsItLast)
     EXPECT_FALSE(is_visible());
 }
 
+// The dictation's own end says what became of it.
+TEST_F(OverlayWindow, BelongsToTheDictationThatBeganLast)
+{
+    auto const store = std::make_shared<NoticeStore>();
+    shell.manage(store);
+    Notice const model { NoticeCode::ModelLoadFailed, NoticeLevel::Error, NoticeSource::Dictation, {} };
+    Notice const file { NoticeCode::FileTranscriptionFailed, NoticeLevel::Error, NoticeSource::File, {} };
+    auto const cards = [&](auto setup) {
+        auto events = run(20ms, setup);
+        std::erase_if(events, [](auto const& event) { return event.starts_with("notices-changed"); });
+        return events;
+    };
+    DictationSession first = 0;
+    EXPECT_THAT(cards([&] {
+        first = begin_dictation(shell, DictationState::Recording);
+        tell_user(shell, model);
+        begin_dictation(shell, DictationState::Recording);
+        end_dictation(shell, first, file);
+    }),
+        testing::ElementsAre(R"(show-overlay "recording")", R"(show-overlay "recording")"));
+    EXPECT_EQ(store->notices().size(), 2u);
+    EXPECT_THAT(cards([&] {
+        end_dictation(shell);
+        tell_user(shell, file);
+        tell_user(shell, model);
+    }),
+        testing::ElementsAre("hide-overlay null", testing::StartsWith("overlay-notice"), R"(show-overlay "notice")"));
+}
+
 TEST_F(OverlayWindow, ShowsNeitherNoticesNorLevelsToWhoWantsNone)
 {
     std::vector const levels { 0.5f, std::numeric_limits<float>::quiet_NaN() };
@@ -105,7 +134,7 @@ TEST_F(OverlayWindow, ShowsNeitherNoticesNorLevelsToWhoWantsNone)
     };
     EXPECT_THAT(run(20ms, ask), testing::Contains("mic-level [0.5,null]").Times(1));
     EXPECT_TRUE(is_visible());
-    OVERLAY_ENABLED = false;
+    set_overlay_enabled(false);
     EXPECT_THAT(run(400ms, ask), testing::ElementsAre("hide-overlay null"));
     EXPECT_FALSE(is_visible());
 }

@@ -1,6 +1,6 @@
 #include "src/dictation/dictation.h"
 
-#include "src/dictation/actions.h"
+#include "src/dictation/cancel.h"
 #include "src/dictation/tests/dictation_world.h"
 
 #include <gmock/gmock.h>
