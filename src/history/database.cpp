@@ -8,11 +8,11 @@
 
 namespace sorvek {
 
-Database::Database(std::filesystem::path const& path)
+Database::Database(std::filesystem::path const& path, std::chrono::milliseconds patience)
 {
     constexpr auto flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
     if (sqlite3_open_v2(path.c_str(), &m_connection, flags, nullptr) == SQLITE_OK)
-        sqlite3_busy_timeout(m_connection, 5000);
+        sqlite3_busy_timeout(m_connection, static_cast<int>(patience.count()));
     else
         fail_by_sqlite();
 }

@@ -1,6 +1,7 @@
 #pragma once
 #include "libs/base/error.h"
 
+#include <chrono>
 #include <concepts>
 #include <cstdint>
 #include <filesystem>
@@ -19,6 +20,7 @@ namespace sorvek {
 // A value for a statement: an integer, a text or NULL. Texts are not copied.
 class SqlValue : public std::variant<std::monostate, std::int64_t, std::string_view> {
 public:
+    SqlValue() = default;
     SqlValue(std::integral auto value)
         : variant(static_cast<std::int64_t>(value))
     {
@@ -31,11 +33,10 @@ public:
         : variant(std::string_view { value })
     {
     }
-    template<typename Text>
-    SqlValue(std::optional<Text> const& value)
+    template<typename T>
+    SqlValue(std::optional<T> const& value)
+        : variant(value ? SqlValue { *value } : SqlValue {})
     {
-        if (value)
-            emplace<std::string_view>(*value);
     }
 };
 
@@ -72,8 +73,8 @@ private:
 //     return database.result();
 class Database {
 public:
-    // Makes the file if there is none. Waits up to 5 s whenever others keep it locked.
-    explicit Database(std::filesystem::path const&);
+    // Makes the file if there is none. Waits for so long, each time, when others write to it.
+    explicit Database(std::filesystem::path const&, std::chrono::milliseconds patience = std::chrono::seconds { 5 });
     ~Database();
     Database(Database const&) = delete;
     Database& operator=(Database const&) = delete;

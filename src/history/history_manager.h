@@ -1,9 +1,10 @@
 #pragma once
-#include "src/history/database.h"
-#include "src/history/history_records.h"
+#include "src/history/history_rows.h"
 #include "src/language_detection/transcript_language.h"
 
+#include <atomic>
 #include <chrono>
+#include <shared_mutex>
 
 namespace sorvek {
 
@@ -13,19 +14,22 @@ namespace sorvek {
 //     entry.file_name = "tarvo-1741183620.wav"; // in recordings_dir(); empty: no recording
 //     entry.timestamp = 1741183620;
 //     entry.transcription_text = text;
-//     auto const saved = history->save_history_entry(entry);
-//     …                                         // Deliver the text first: a big history takes a while to clean up.
+//     if (auto const saved = history->save_history_entry(entry); !saved) …       // The user must learn of it.
 //     history->cleanup_history();
 //
-// Any thread may call any member. All of them wait for the disk, and up to 5 s for others who write.
+// Any thread may call any member. All of them wait for the disk, and up to 5 s for others who write: no text waits for
+// its entry. A damaged database is kept under another name, and what can still be read of it goes on in a new one.
 class HistoryManager {
 public:
-    // Opens the database of the data folder, or makes it, and brings one of any earlier version up to date. A damaged
-    // one is kept under another name, and a new one begun.
+    // Opens the database of the data folder, or makes it, and brings one of any earlier version up to date. While it
+    // can't be written, the history does without, and tries again each time. Then gives every recording an entry that
+    // lacks one, because the program was killed or the entry couldn't be saved; that happens on a worker.
     static Result<std::shared_ptr<HistoryManager>> create(Shell&);
 
     std::filesystem::path const& recordings_dir() const { return m_recordings_dir; }
     std::filesystem::path const& db_path() const { return m_db_path; }
+    // Runs statements of the caller's. They run once more when the database turns out to be damaged: on the new one.
+    Result<> work_on(std::function<void(Database&)> const& statements) const;
 
     // Adds a new entry. Its id and title are made here, and come back with it.
     Result<HistoryEntry> save_history_entry(HistoryEntry) const;
@@ -42,16 +46,14 @@ public:
 
 private:
     HistoryManager(Shell&, std::filesystem::path recordings_dir, std::filesystem::path db_path);
+    void adopt_recordings() const;
 
     Shell& m_shell;
     std::filesystem::path const m_recordings_dir;
     std::filesystem::path const m_db_path;
+    mutable std::shared_mutex m_mutex; // Shared by who works on the database, owned by who replaces a damaged one.
+    mutable int m_replacements = 0;
+    mutable std::atomic<bool> m_is_prepared = false;
 };
-
-// For every query that selects `history_columns`.
-constexpr std::string_view history_columns
-    = "id, file_name, timestamp, saved, title, transcription_text, post_processed_text, "
-      "post_process_prompt, post_process_requested, source_name, language, language_source, app_name";
-HistoryEntry map_history_row(SqlRow&);
 
 }

@@ -9,6 +9,7 @@
 #include <bit>
 #include <cerrno>
 #include <cmath>
+#include <cstring>
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -48,6 +49,16 @@ namespace {
     {
         return { reinterpret_cast<char const*>(values.data()), values.size_bytes() };
     }
+
+    // The sizes come last: what breaks off before is an empty recording, not a damaged one.
+    Result<> write_sizes(int file, Header& header, std::size_t sample_count)
+    {
+        header.data_size = static_cast<std::uint32_t>(sample_count * sizeof(std::int16_t));
+        header.riff_size = after_riff_size + header.data_size;
+        if (::lseek(file, 0, SEEK_SET) != 0)
+            return fail(Error::Kind::Unavailable, system_error_text(errno));
+        return write_all(file, bytes_of(std::span<Header const> { &header, 1 }));
+    }
 }
 
 Result<> write_wav_16k_mono(
@@ -61,8 +72,7 @@ Result<> write_wav_16k_mono(
         return fail(errno == EEXIST ? Error::Kind::AlreadyExists : Error::Kind::Unavailable, system_error_text(errno));
 
     Header header;
-    auto const header_bytes = bytes_of(std::span<Header const> { &header, 1 });
-    if (auto const written = write_all(file.get(), header_bytes); !written)
+    if (auto const written = write_all(file.get(), bytes_of(std::span<Header const> { &header, 1 })); !written)
         return written;
     std::array<std::int16_t, 4096> block;
     for (auto rest = samples; !rest.empty();) {
@@ -74,15 +84,29 @@ Result<> write_wav_16k_mono(
             return written;
         rest = rest.subspan(part.size());
     }
-    // The sizes come last: what breaks off before is an empty recording, not a damaged one.
-    header.data_size = static_cast<std::uint32_t>(samples.size() * sizeof(std::int16_t));
-    header.riff_size = after_riff_size + header.data_size;
-    if (::lseek(file.get(), 0, SEEK_SET) != 0)
-        return fail(Error::Kind::Unavailable, system_error_text(errno));
-    if (auto const written = write_all(file.get(), header_bytes); !written)
+    if (auto const written = write_sizes(file.get(), header, samples.size()); !written)
         return written;
     log_debug("tarvo_app_lib::audio_toolkit::audio::utils", "Saved WAV file: {}", sorvek::quoted(path.string()));
     return {};
+}
+
+Result<std::uint64_t> complete_wav_16k_mono(std::filesystem::path const& path)
+{
+    FileDescriptor const file { ::open(path.c_str(), O_RDWR | O_NOFOLLOW | O_CLOEXEC) };
+    if (!file)
+        return fail(Error::Kind::Unavailable, system_error_text(errno));
+    Header header;
+    Header const unfinished;
+    if (::read(file.get(), &header, sizeof(header)) != sizeof(header))
+        return 0;
+    auto const length = ::lseek(file.get(), 0, SEEK_END);
+    auto const sample_count
+        = std::min((static_cast<std::size_t>(length) - sizeof(header)) / sizeof(std::int16_t), most_samples);
+    if (std::memcmp(&header, &unfinished, sizeof(header)) != 0)
+        return header.data_size / sizeof(std::int16_t);
+    if (auto const written = write_sizes(file.get(), header, sample_count); !written)
+        return std::unexpected(written.error());
+    return sample_count;
 }
 
 }

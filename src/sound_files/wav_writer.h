@@ -1,6 +1,7 @@
 #pragma once
 #include "libs/base/error.h"
 
+#include <cstdint>
 #include <filesystem>
 #include <span>
 
@@ -15,5 +16,9 @@ enum class ExistingFile {
 // system's own text; what was written by then stays on the disk.
 Result<> write_wav_16k_mono(
     std::filesystem::path const&, std::span<float const> samples, ExistingFile = ExistingFile::Replace);
+
+// Makes a recording of what was written before the program was killed. The number of its samples; a file that is no
+// such piece stays as it is.
+Result<std::uint64_t> complete_wav_16k_mono(std::filesystem::path const&);
 
 }

@@ -3,6 +3,8 @@
 #include "libs/platform/fake/user_folders.h"
 #include "src/history/history_manager.h"
 #include "src/settings/settings.h"
+#include "src/sound_files/wav_reader.h"
+#include "src/sound_files/wav_writer.h"
 
 #include <gmock/gmock.h>
 
@@ -40,6 +42,15 @@ namespace {
             auto manager = HistoryManager::create(shell);
             EXPECT_TRUE(manager) << manager.error().full_text();
             return manager.value_or(nullptr);
+        }
+        // A run of the program, to the end of what it does in the background.
+        static void run(std::function<void(HistoryManager const&)> const& use)
+        {
+            Shell one;
+            one.manage(fake_settings_store());
+            auto const manager = HistoryManager::create(one);
+            ASSERT_TRUE(manager) << manager.error().full_text();
+            use(**manager);
         }
 
         FakeUserFolders user;
@@ -94,12 +105,74 @@ namespace {
         }
     }
 
-    TEST_F(History, StartsAnewBesideADamagedDatabase)
+    TEST_F(History, GoesOnBesideADamagedDatabase)
     {
-        ASSERT_TRUE(write_file(folder / "history.db", std::string(5000, 'x')));
-        ASSERT_TRUE(open()->save_history_entry(entry_with("new")));
-        EXPECT_THAT(*list_folder(folder),
-            ElementsAre("history.db", testing::MatchesRegex("history.db.damaged-[0-9-]+"), "recordings"));
+        auto const whole = std::string(4096, 'x');
+        struct Case {
+            char const* name;
+            std::function<void(std::string& file)> damage;
+            bool keeps_the_rest;
+        };
+        for (auto const& c : std::initializer_list<Case> {
+                 { "no database at all", [&](std::string& file) { file = whole; }, false },
+                 { "the page for new entries",
+                     [&](std::string& file) { file.replace(file.size() - 4096, 4096, whole); }, true },
+             }) {
+            SCOPED_TRACE(c.name);
+            auto const count = [&] {
+                return Database { folder / "history.db" }.integer(
+                    "SELECT COUNT(*) AS value FROM transcription_history");
+            };
+            std::filesystem::remove_all(folder);
+            run([](HistoryManager const& history) {
+                for (int i = 0; i < 20; ++i)
+                    ASSERT_TRUE(history.save_history_entry(entry_with(std::string(1000, 'a'))));
+            });
+            auto file = *read_file(folder / "history.db");
+            c.damage(file);
+            ASSERT_TRUE(write_file(folder / "history.db", file));
+            run([](HistoryManager const& history) { ASSERT_TRUE(history.save_history_entry(entry_with("new"))); });
+            EXPECT_EQ(count() > 10, c.keeps_the_rest);
+            EXPECT_THAT(*list_folder(folder),
+                ElementsAre("history.db", testing::MatchesRegex("history.db.damaged-[0-9-]+"), "recordings"));
+        }
+    }
+
+    TEST_F(History, GivesLostRecordingsAnEntry)
+    {
+        run([](HistoryManager const& history) {
+            ASSERT_TRUE(history.save_history_entry(entry_with("known", "tarvo-3.wav", 3)));
+        });
+        std::vector<float> const speech(100);
+        auto const recordings = folder / "recordings";
+        for (auto const* name : { "tarvo-1.wav", "tarvo-2.wav", "tarvo-3.wav", "tarvo-file-4000.wav", "mine.wav" })
+            ASSERT_TRUE(write_wav_16k_mono(recordings / name, speech));
+        auto killed = *read_file(recordings / "tarvo-2.wav");
+        killed.replace(4, 4, 4, '\0').replace(40, 4, 4, '\0');
+        ASSERT_TRUE(write_file(recordings / "tarvo-2.wav", killed));
+        run([](auto&) {});
+        run([](auto&) {});
+
+        std::vector<std::string> entries;
+        Database { folder / "history.db" }.run(
+            fmt::format("SELECT {} FROM transcription_history ORDER BY timestamp", history_columns), {},
+            [&](SqlRow& row) {
+                auto const entry = map_history_row(row);
+                entries.push_back(
+                    fmt::format("{} {}{}", entry.timestamp, entry.file_name, entry.source_name ? " from a file" : ""));
+            });
+        EXPECT_THAT(entries,
+            ElementsAre("1 tarvo-1.wav", "2 tarvo-2.wav", "3 tarvo-3.wav", "4 tarvo-file-4000.wav from a file"));
+        EXPECT_EQ(WavReader::open(recordings / "tarvo-2.wav")->sample_count(), speech.size());
+    }
+
+    TEST_F(History, IsNotHeldUpByWhoReadsIt)
+    {
+        auto const history = open();
+        Database reader { history->db_path() };
+        reader.run("BEGIN");
+        reader.integer("SELECT COUNT(*) AS value FROM transcription_history");
+        EXPECT_TRUE(history->save_history_entry(entry_with("text")));
     }
 
     TEST_F(History, KeepsEntriesAndTellsPagesOfThem)

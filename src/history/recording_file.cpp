@@ -1,0 +1,102 @@
+#include "src/history/recording_file.h"
+
+#include "libs/base/log.h"
+#include "src/sound_files/wav_reader.h"
+#include "src/sound_files/wav_writer.h"
+
+#include <charconv>
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <sys/file.h>
+
+namespace sorvek {
+
+namespace {
+    constexpr auto log_target = "tarvo_app_lib::managers::history";
+
+    FileDescriptor lock_folder(std::filesystem::path const& folder, int mode)
+    {
+        FileDescriptor lock { ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC) };
+        while (lock && flock(lock.get(), mode) != 0 && errno == EINTR) { }
+        return lock; // Where a file system knows no locks, nobody waits.
+    }
+
+    Result<> verify_wav_file(std::filesystem::path const& path, std::size_t expected)
+    {
+        auto const reader = WavReader::open(path);
+        if (!reader)
+            return std::unexpected(reader.error());
+        if (reader->sample_count() != expected)
+            return fail(
+                fmt::format("WAV sample count mismatch: expected {}, got {}", expected, reader->sample_count()));
+        return {};
+    }
+}
+
+FileDescriptor claim_recordings(std::filesystem::path const& folder) { return lock_folder(folder, LOCK_SH); }
+
+Result<RecordingFile> RecordingFile::write(std::filesystem::path const& folder, std::span<float const> samples)
+{
+    auto claim = claim_recordings(folder);
+    // Dictations are named by the second; the next free one serves a second dictation.
+    for (auto second = std::chrono::system_clock::to_time_t(std::chrono::system_clock::now());; ++second) {
+        RecordingFile file { folder / fmt::format("tarvo-{}.wav", second), {} };
+        auto const written = write_wav_16k_mono(file.m_path, samples, ExistingFile::Refuse);
+        if (!written && written.error().kind == Error::Kind::AlreadyExists)
+            continue;
+        auto const whole = written ? verify_wav_file(file.m_path, samples.size()) : written;
+        if (!whole) {
+            file.discard();
+            return std::unexpected(
+                whole.error().with_context(written ? "WAV verification failed" : "Failed to save WAV file"));
+        }
+        file.m_claim = std::move(claim);
+        return file;
+    }
+}
+
+void RecordingFile::discard() const
+{
+    std::error_code ignored;
+    remove(m_path, ignored);
+}
+
+std::optional<RecordingName> parse_recording_name(std::string_view name)
+{
+    constexpr std::string_view dictation = "tarvo-";
+    constexpr std::string_view file = "tarvo-file-";
+    constexpr std::string_view ending = ".wav";
+    auto const is_dictation = !name.starts_with(file);
+    if (!name.starts_with(dictation) || !name.ends_with(ending))
+        return {};
+    name.remove_prefix(is_dictation ? dictation.size() : file.size());
+    name.remove_suffix(ending.size());
+    std::int64_t number = 0;
+    auto const [end, error] = std::from_chars(name.begin(), name.end(), number);
+    if (error != std::errc {} || end != name.end() || number < 0)
+        return {};
+    return RecordingName { is_dictation, is_dictation ? number : number / 1000 };
+}
+
+Result<std::vector<std::string>> finished_recordings(std::filesystem::path const& folder)
+{
+    auto const claim = lock_folder(folder, LOCK_EX);
+    auto names = list_folder(folder);
+    if (names)
+        std::erase_if(*names, [](std::string const& name) { return !parse_recording_name(name); });
+    return names;
+}
+
+void delete_recording(std::filesystem::path const& folder, std::string const& name)
+{
+    using namespace std::string_view_literals;
+    if (name.find_first_of("/\0"sv) != name.npos)
+        return;
+    std::error_code error;
+    auto const path = folder / name;
+    if (symlink_status(path, error).type() == std::filesystem::file_type::regular && !remove(path, error))
+        log_error(log_target, "Failed to delete recording {}: {}", name, error.message());
+}
+
+}

@@ -1,0 +1,55 @@
+#pragma once
+#include "libs/base/file.h"
+
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace sorvek {
+
+// A new recording in the history's folder. It stays there whatever happens next: if the program ends before an entry
+// names it, the next start makes one.
+//
+//     auto recording = RecordingFile::write(history->recordings_dir(), samples);
+//     …
+//     if (is_cancelled()) recording->discard();
+//     else history->save_history_entry({ .file_name = recording->name(), … });
+class RecordingFile {
+public:
+    // Writes a dictation, 16 kHz mono, and checks that all of it is there. Blocks. A failure leaves no file.
+    static Result<RecordingFile> write(std::filesystem::path const& folder, std::span<float const> samples);
+
+    std::string name() const { return m_path.filename(); }
+    void discard() const;
+
+private:
+    RecordingFile(std::filesystem::path path, FileDescriptor claim)
+        : m_path(std::move(path))
+        , m_claim(std::move(claim))
+    {
+    }
+
+    std::filesystem::path m_path;
+    FileDescriptor m_claim; // The folder's: see claim_recordings().
+};
+
+// Whoever makes a recording holds this from before its file is there until its entry is saved. Ends with the process.
+FileDescriptor claim_recordings(std::filesystem::path const& folder);
+
+// What a recording's name says.
+struct RecordingName {
+    bool is_dictation = false;  // "tarvo-1741183620.wav"; else a file that was read in, "tarvo-file-1741183620123.wav"
+    std::int64_t timestamp = 0; // Unix time in seconds
+    bool operator==(RecordingName const&) const = default;
+};
+std::optional<RecordingName> parse_recording_name(std::string_view);
+
+// The whole recordings in the folder, each with its entry unless that was never saved. Waits for those who make some.
+Result<std::vector<std::string>> finished_recordings(std::filesystem::path const& folder);
+
+// Deletes a recording by the name in its entry. Any other name is left alone: a database that somebody else wrote must
+// not lead out of the folder.
+void delete_recording(std::filesystem::path const& folder, std::string const& name);
+
+}
