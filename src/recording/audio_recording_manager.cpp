@@ -28,11 +28,6 @@ namespace {
         return std::unexpected(
             MicrophoneError { fmt::format("{}{}", context, recorder_error_message(error)), error.kind });
     }
-
-    std::string_view mute_text(std::optional<bool> is_muted)
-    {
-        return !is_muted ? "unknown" : *is_muted ? "true" : "false";
-    }
 }
 
 std::shared_ptr<AudioRecordingManager> AudioRecordingManager::create(
@@ -40,6 +35,10 @@ std::shared_ptr<AudioRecordingManager> AudioRecordingManager::create(
 {
     std::shared_ptr<AudioRecordingManager> manager { new AudioRecordingManager {
         shell, std::move(on_levels), std::move(on_samples), std::move(services) } };
+    shell.spawn([weak = manager->weak_from_this()] {
+        if (auto const self = weak.lock())
+            self->m_loudspeaker_mute.undo_earlier();
+    });
     if (manager->m_microphone_mode == MicrophoneMode::AlwaysOn)
         shell.spawn([weak = manager->weak_from_this()] {
             if (auto const self = weak.lock())
@@ -63,20 +62,12 @@ AudioRecordingManager::AudioRecordingManager(
     , m_level_callback(std::move(on_levels))
     , m_samples_callback(std::move(on_samples))
     , m_services(std::move(services))
+    , m_loudspeaker_mute(m_services.loudspeakers)
     , m_microphone_mode(load_settings(shell).always_on_microphone ? MicrophoneMode::AlwaysOn : MicrophoneMode::OnDemand)
 {
 }
 
 AudioRecordingManager::~AudioRecordingManager() { shut_down(); }
-
-void AudioRecordingManager::shut_down()
-{
-    {
-        std::lock_guard const lock { m_mute_mutex };
-        m_is_shut_down = true;
-    }
-    restore_system_output();
-}
 
 // ---- The stream ----
 
@@ -404,29 +395,8 @@ std::vector<float> AudioRecordingManager::stop_recording_collect_samples()
 
 void AudioRecordingManager::mute_system_output(std::uint64_t generation)
 {
-    if (!load_settings(m_shell).mute_while_recording)
-        return;
-    std::lock_guard const lock { m_mute_mutex };
-    // Looked at under the lock: whoever outdates the recording restores afterwards, and must find this mute.
-    if (m_mute || m_is_shut_down || generation != m_recording_generation)
-        return;
-    auto const output = m_services.loudspeakers->default_output();
-    if (!output)
-        return;
-    m_services.loudspeakers->set_muted(output->id, true);
-    m_mute = { output->id, output->is_muted };
-    log_debug(log_target, "Mute applied (prev_muted={})", mute_text(output->is_muted));
-}
-
-void AudioRecordingManager::restore_system_output()
-{
-    std::lock_guard const lock { m_mute_mutex };
-    auto const mute = std::exchange(m_mute, std::nullopt);
-    if (!mute)
-        return;
-    if (mute->was_muted != true)
-        m_services.loudspeakers->set_muted(mute->output, false);
-    log_debug(log_target, "Mute removed (restored prev_muted={})", mute_text(mute->was_muted));
+    if (load_settings(m_shell).mute_while_recording)
+        m_loudspeaker_mute.mute([&] { return generation == m_recording_generation; });
 }
 
 // ---- Changes of the settings ----

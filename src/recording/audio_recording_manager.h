@@ -1,9 +1,9 @@
 #pragma once
 #include "libs/base/channel.h"
-#include "libs/platform/output_mute.h"
 #include "libs/recorder/recorder.h"
 #include "libs/shell/shell.h"
 #include "src/desktop/notices.h"
+#include "src/recording/loudspeaker_mute.h"
 #include "src/recording/microphone_selection.h"
 #include "src/voice_activity/smoothed_vad.h"
 
@@ -93,7 +93,7 @@ public:
     // Mutes the loudspeakers for the recording of this generation, if the user wants that and it is still current.
     // Blocks for 500 ms at most, like the restore, which gives them back as they were.
     void mute_system_output(std::uint64_t generation);
-    void restore_system_output();
+    void restore_system_output() { m_loudspeaker_mute.restore(); }
 
     // For the settings' commands. They block while a device opens.
     MicrophoneResult<> apply_microphone_mode(MicrophoneMode);
@@ -103,7 +103,7 @@ public:
     MicrophoneResult<> change_vad_backend(VadBackend);
 
     // For every end of the program: gives the loudspeakers back, for good. Blocks for 1 s at most.
-    void shut_down();
+    void shut_down() { m_loudspeaker_mute.shut_down(); }
 
 private:
     enum class State { Idle, Recording, Stopping };
@@ -111,10 +111,6 @@ private:
         std::size_t frame_size;
     };
     using VadSlot = std::variant<std::monostate, RecordingVad, VadLent>;
-    struct Mute {
-        std::string output;
-        std::optional<bool> was_muted;
-    };
 
     AudioRecordingManager(Shell&, LevelCallback, SamplesCallback, AudioServices);
 
@@ -157,9 +153,7 @@ private:
     std::mutex m_vad_mutex;
     VadSlot m_vad_slot;
 
-    std::mutex m_mute_mutex;
-    std::optional<Mute> m_mute; // while the loudspeakers are muted by this program
-    bool m_is_shut_down = false;
+    LoudspeakerMute m_loudspeaker_mute;
 
     std::atomic<MicrophoneMode> m_microphone_mode;
     std::atomic<bool> m_recording_active = false;

@@ -63,12 +63,19 @@ public:
     void unlock() { pa_threaded_mainloop_unlock(m_loop); }
 
     pa_mainloop_api* api() { return pa_threaded_mainloop_get_api(m_loop); }
+    // Calls back after `delay`, even if somebody sets the system's clock meanwhile: the loop's own timers go by that.
+    pa_time_event* start_timer(Clock::duration delay, pa_time_event_cb_t callback, void* data)
+    {
+        return pa_context_rttime_new(m_timers,
+            pa_rtclock_now() + static_cast<pa_usec_t>(std::max(delay, Clock::duration {}) / 1us), callback, data);
+    }
     // Lets go of the lock until a callback calls wake().
     void wait() { pa_threaded_mainloop_wait(m_loop); }
     void wake() { pa_threaded_mainloop_signal(m_loop, 0); }
 
 private:
     pa_threaded_mainloop* m_loop = pa_threaded_mainloop_new();
+    pa_context* m_timers = pa_context_new(api(), "Sorvek timers"); // Never connected.
 };
 Loop& loop()
 {
@@ -80,17 +87,14 @@ Loop& loop()
 class Deadline {
 public:
     explicit Deadline(Clock::time_point until)
-    {
-        timeval end;
-        pa_gettimeofday(&end);
-        pa_timeval_add(&end, static_cast<pa_usec_t>(std::max(until - Clock::now(), Clock::duration {}) / 1us));
-        m_timer = loop().api()->time_new(
-            loop().api(), &end,
+        : m_timer(loop().start_timer(
+            until - Clock::now(),
             [](pa_mainloop_api*, pa_time_event*, timeval const*, void* self) {
                 static_cast<Deadline*>(self)->m_passed = true;
                 loop().wake();
             },
-            this);
+            this))
+    {
     }
     Deadline(Deadline const&) = delete;
     ~Deadline() { loop().api()->time_free(m_timer); }

@@ -1,5 +1,6 @@
 #include "src/recording/audio_recording_manager.h"
 
+#include "libs/base/file.h"
 #include "libs/platform/fake/store_file.h"
 #include "libs/platform/fake/user_folders.h"
 #include "libs/recorder/tests/fake_microphone.h"
@@ -227,6 +228,25 @@ namespace {
         EXPECT_FALSE(loudspeakers.muted["headphones"]);
         audio->mute_system_output(audio->recording_generation());
         EXPECT_FALSE(loudspeakers.muted["headphones"]) << "the program ends: nobody would give them back";
+    }
+
+    TEST_F(AudioManagerTest, GivesBackWhatACrashLeftMuted)
+    {
+        auto const note = *config_folder() / "muted-output";
+        set(&AppSettings::mute_while_recording, true);
+        create();
+        audio->mute_system_output(audio->recording_generation());
+        auto const content = read_file(note);
+        ASSERT_TRUE(content);
+        audio->restore_system_output();
+        EXPECT_FALSE(read_file(note)) << "nothing to undo";
+
+        ASSERT_TRUE(write_file(note, *content));
+        loudspeakers.muted["spk"] = true;
+        loudspeakers.default_id = "headphones";
+        create();
+        EXPECT_TRUE(becomes_true([&] { return !read_file(note); }));
+        EXPECT_FALSE(loudspeakers.muted["spk"]);
     }
 
     TEST_F(AudioManagerTest, FallsBackToTheDefaultMicrophone)
