@@ -136,10 +136,10 @@ Result<> record(Shell& shell, Options const& options, std::string const& file, s
 
     audio->begin_stop();
     audio->restore_system_output();
-    auto const samples = audio->stop_recording("probe", audio->cancel_generation());
-    if (!samples || samples->empty())
+    auto const recorded = audio->stop_recording("probe", audio->cancel_generation());
+    if (!recorded || recorded->samples.empty())
         return fail("nothing was recorded");
-    return write_wav_16k_mono(file, *samples);
+    return write_wav_16k_mono(file, recorded->samples);
 }
 
 Result<> decode(std::string const& from, std::string const& to)

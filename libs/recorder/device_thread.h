@@ -3,9 +3,6 @@
 
 namespace sorvek::recorder {
 
-// Told of the first failure of an open capture, on a thread of its own: it may take its time.
-using FailureHandler = std::move_only_function<void(Error)>;
-
 // What comes out of opening a device.
 using OpenResult = std::expected<std::pair<CaptureDescription, DeliveryHalf>, Error>;
 

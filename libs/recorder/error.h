@@ -37,6 +37,9 @@ struct Error {
 // For the user, as one sentence: "TestMic (PulseAudio) disconnected 12.3 s into the stream: the device was removed".
 std::string recorder_error_message(Error const&);
 
+// Told of the first failure of an open capture, on a thread of its own: it may take its time.
+using FailureHandler = std::move_only_function<void(Error)>;
+
 // The failure with the way to the system's privacy settings before its detail. For every PermissionDenied.
 Error with_microphone_privacy_hint(Error);
 

@@ -35,7 +35,8 @@ namespace {
 }
 
 std::expected<std::unique_ptr<Recorder>, Error> open_capture(RecorderOptions options,
-    std::shared_ptr<CaptureBackend> backend, RecorderTimeouts timeouts, Clock::time_point asked_at)
+    std::shared_ptr<CaptureBackend> backend, RecorderTimeouts timeouts, Clock::time_point asked_at,
+    FailureHandler on_failure)
 {
     auto const start = Clock::now();
     auto const refuse = [](std::string detail) {
@@ -58,7 +59,12 @@ std::expected<std::unique_ptr<Recorder>, Error> open_capture(RecorderOptions opt
         .timeouts = timeouts,
         .shared = shared,
         .control = std::move(control_receiver),
-        .on_failure = [failed](Error const&) { *failed = true; },
+        .on_failure =
+            [failed, on_failure = std::move(on_failure)](Error failure) mutable {
+                *failed = true;
+                if (on_failure)
+                    on_failure(std::move(failure));
+            },
     };
     auto device_thread = start_thread(
         "tarvo-recorder-device", [body = std::move(body), sender = std::move(result_sender)](std::stop_token) mutable {

@@ -44,7 +44,7 @@ public:
 
 private:
     friend std::expected<std::unique_ptr<Recorder>, Error> open_capture(
-        RecorderOptions, std::shared_ptr<CaptureBackend>, RecorderTimeouts, Clock::time_point);
+        RecorderOptions, std::shared_ptr<CaptureBackend>, RecorderTimeouts, Clock::time_point, FailureHandler);
 
     struct Threads {
         Receiver<std::monostate> device_done;
@@ -73,9 +73,10 @@ private:
 };
 
 // Opens a microphone and starts its stream. Blocks for as long as the device takes, until `timeouts.open` after
-// `asked_at` at worst: whoever has waited for the platform before, to find the device, counts that in.
+// `asked_at` at worst: whoever has waited for the platform before, to find the device, counts that in. `on_failure` may
+// outlive the recorder.
 std::expected<std::unique_ptr<Recorder>, Error> open_capture(RecorderOptions,
     std::shared_ptr<CaptureBackend> = default_capture_backend(), RecorderTimeouts = {},
-    Clock::time_point asked_at = Clock::now());
+    Clock::time_point asked_at = Clock::now(), FailureHandler on_failure = {});
 
 }

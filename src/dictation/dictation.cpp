@@ -145,15 +145,16 @@ namespace {
         {
             log_debug(log_target, "Starting async transcription task for binding: {}", m_dictation.binding_id);
             auto const started_at = Clock::now();
-            auto samples = m_audio->stop_recording(m_dictation.binding_id, m_dictation.cancel_generation);
-            if (!samples) {
+            auto recorded = m_audio->stop_recording(m_dictation.binding_id, m_dictation.cancel_generation);
+            if (!recorded) {
                 log_debug(log_target, "No samples retrieved from recording stop");
                 show_end();
                 if (!is_cancelled())
                     complete(TranscriptionOutcome::Empty);
                 return;
             }
-            m_is_silent = m_audio->last_recording_silent();
+            auto const samples = &recorded->samples;
+            m_is_silent = recorded->is_silent;
             log_debug(log_target, "Recording stopped and samples retrieved in {}, sample count: {}",
                 duration_text(Clock::now() - started_at), samples->size());
             if (is_cancelled())

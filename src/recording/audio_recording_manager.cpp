@@ -146,12 +146,19 @@ std::expected<std::unique_ptr<Recorder>, recorder::Error> AudioRecordingManager:
         = settings.selected_channel ? ChannelSelection::single(*settings.selected_channel) : ChannelSelection::mix(),
         .suspend_when_idle = settings.airpods_mode,
     };
-    auto opened = open_capture(options, m_services.microphones, m_services.recorder_timeouts, asked_at);
+    auto const open = [&] {
+        return open_capture(options, m_services.microphones, m_services.recorder_timeouts, asked_at,
+            [weak = weak_from_this()](auto const&) {
+                if (auto const self = weak.lock())
+                    self->note_failure();
+            });
+    };
+    auto opened = open();
     if (opened || opened.error().kind != RecorderErrorKind::InvalidChannel)
         return opened;
     log_warn(log_target, "{}; averaging all input channels instead", recorder_error_message(opened.error()));
     options.channel_selection = ChannelSelection::mix();
-    return open_capture(options, m_services.microphones, m_services.recorder_timeouts, asked_at);
+    return open();
 }
 
 void AudioRecordingManager::stop_microphone_stream()
@@ -256,7 +263,7 @@ AudioRecordingManager::VadSlot AudioRecordingManager::store_vad(VadSlot slot)
 // ---- Recordings ----
 
 MicrophoneResult<AudioRecordingManager::Started> AudioRecordingManager::try_start_recording(
-    std::string binding_id, VadChoice vad_choice)
+    std::string binding_id, VadChoice vad_choice, std::function<void()> on_failure)
 {
     std::lock_guard const lock { m_mutex };
     if (m_state != State::Idle)
@@ -269,6 +276,8 @@ MicrophoneResult<AudioRecordingManager::Started> AudioRecordingManager::try_star
     }
     m_state = State::Recording;
     m_binding_id = std::move(binding_id);
+    m_on_failure = std::move(on_failure);
+    m_recording_failed = false;
     m_recording_active = true;
     log_debug(log_target, "Recording requested for binding {}", m_binding_id);
     return Started { ++m_recording_generation, std::move(*first_samples) };
@@ -305,7 +314,21 @@ MicrophoneResult<PendingReply<std::monostate>> AudioRecordingManager::start_reco
     }
 }
 
-std::optional<std::vector<float>> AudioRecordingManager::stop_recording(
+void AudioRecordingManager::note_failure()
+{
+    std::function<void()> tell;
+    {
+        std::lock_guard const lock { m_mutex }; // A start that is under way counts already.
+        if (m_state != State::Recording || !m_recorder->is_failed())
+            return;
+        m_recording_failed = true;
+        tell = m_on_failure;
+    }
+    if (tell)
+        tell();
+}
+
+std::optional<RecordedAudio> AudioRecordingManager::stop_recording(
     std::string_view binding_id, std::uint64_t cancel_generation)
 {
     ++m_recording_generation;
@@ -325,7 +348,7 @@ std::optional<std::vector<float>> AudioRecordingManager::stop_recording(
         if (is_cancelled())
             log_debug(log_target, "Recording stop cancelled during extra buffer");
     }
-    auto samples = stop_recording_collect_samples();
+    auto recorded = collect_recording();
     {
         std::lock_guard const lock { m_mutex };
         settle_stream();
@@ -336,7 +359,7 @@ std::optional<std::vector<float>> AudioRecordingManager::stop_recording(
         log_debug(log_target, "Recording stop cancelled; discarding captured samples");
         return std::nullopt;
     }
-    return samples;
+    return recorded;
 }
 
 bool AudioRecordingManager::cancel_recording()
@@ -352,28 +375,33 @@ bool AudioRecordingManager::cancel_recording()
     ++m_recording_generation; // A start that was under way has raised it since.
     m_recording_active = false;
     restore_system_output();
-    stop_recording_collect_samples();
+    collect_recording();
     settle_stream();
     m_state = State::Idle;
     return true;
 }
 
-std::vector<float> AudioRecordingManager::stop_recording_collect_samples()
+RecordedAudio AudioRecordingManager::collect_recording()
 {
+    auto const failure_of = [](recorder::Error const& error) {
+        return MicrophoneError { recorder_error_message(error), error.kind };
+    };
     auto stopped = m_recorder->stop_recording();
     if (!stopped) {
         log_error(log_target, "Failed to stop recording: {}", recorder_error_message(stopped.error()));
-        m_last_recording_silent = false;
         if (stopped.error().kind != RecorderErrorKind::NotRecording)
             m_recorder->mark_failed();
         store_vad({}); // The lent one is lost.
-        return {};
+        return { .samples = {}, .failure = failure_of(stopped.error()) };
     }
+    RecordedAudio recorded;
     if (auto const* const failure = std::get_if<recorder::Error>(&stopped->outcome)) {
         m_recorder->mark_failed();
+        recorded.failure = failure_of(*failure);
         log_warn(log_target, "Recording cut short by a microphone failure; keeping the audio before it: {}",
             recorder_error_message(*failure));
     } else if (auto const* const panic = std::get_if<recorder::SinkPanicked>(&stopped->outcome)) {
+        recorded.failure = { .message = "Audio processing failed: " + panic->text };
         log_error(log_target, "Recording cut short; audio processing panicked: {}", panic->text);
     }
     if (stopped->dropped_frames > 0)
@@ -386,9 +414,10 @@ std::vector<float> AudioRecordingManager::stop_recording_collect_samples()
             "hangover_counter={}",
             state->withheld_frames, state->withheld_frames * sink.vad_frame_size() / 16, state->withheld_voiced_frames,
             state->in_speech, state->onset_counter, state->hangover_counter);
-    m_last_recording_silent = sink.is_silent();
+    recorded.is_silent = sink.is_silent();
     store_vad(sink.take_vad());
-    return sink.take_samples();
+    recorded.samples = sink.take_samples();
+    return recorded;
 }
 
 // ---- The loudspeakers ----

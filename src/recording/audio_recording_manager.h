@@ -11,7 +11,7 @@ namespace sorvek {
 
 struct AppSettings;
 
-// Why no recording could start, or the microphone not be opened.
+// Why no recording could start, or the microphone not be opened, or a recording was cut short.
 struct MicrophoneError {
     std::string message;                                         // with all causes
     std::optional<recorder::RecorderErrorKind> recorder_kind {}; // Empty: it was none of the recorder's failures.
@@ -33,6 +33,12 @@ enum class VadChoice {
     Long,  // longer than 1650 ms: for models that stream
 };
 
+struct RecordedAudio {
+    std::vector<float> samples;                // 16 kHz, mono
+    bool is_silent = false;                    // nothing but exact zeros
+    std::optional<MicrophoneError> failure {}; // Empty: the microphone worked to the end.
+};
+
 // What the manager uses of the system.
 struct AudioServices {
     std::shared_ptr<recorder::CaptureBackend> microphones;
@@ -45,12 +51,12 @@ AudioServices system_audio_services();
 
 // The program's microphone: one recording at a time, as 16 kHz mono samples.
 //
-//     auto const started = audio->try_start_recording("transcribe", VadChoice::Short);
+//     auto const started = audio->try_start_recording("transcribe", VadChoice::Short, stop_it);
 //     if (started && started->first_samples.wait()) …                    // On another thread: the user may speak now.
 //     …
 //     audio->begin_stop();
 //     auto const cancel_generation = audio->cancel_generation();
-//     if (auto samples = audio->stop_recording("transcribe", cancel_generation)) …   // on a worker
+//     if (auto recorded = audio->stop_recording("transcribe", cancel_generation)) …  // on a worker
 //
 // Any thread may call, but the main thread only what never blocks. Each start and stop reads the settings anew.
 class AudioRecordingManager : public std::enable_shared_from_this<AudioRecordingManager> {
@@ -71,15 +77,18 @@ public:
         std::uint64_t generation;                   // current until the recording is stopped or cancelled
         PendingReply<std::monostate> first_samples; // Closed when the recording ends without any.
     };
-    // Blocks while the device opens: 10 s at worst, 20 s when a remembered device is looked up anew.
-    MicrophoneResult<Started> try_start_recording(std::string binding_id, VadChoice);
+    // Blocks while the device opens: 10 s at worst, 20 s when a remembered device is looked up anew. `on_failure` is
+    // told, on a thread of its own, that the microphone has broken off: nothing more is heard, and the recording waits
+    // to be stopped.
+    MicrophoneResult<Started> try_start_recording(
+        std::string binding_id, VadChoice, std::function<void()> on_failure = {});
 
     // First thing when a recording is to be stopped: from now on nothing that waits for its beginning happens, neither
     // start sound nor mute. Never blocks.
     void begin_stop() { ++m_recording_generation; }
-    // The recording's samples, or nothing when another binding's recording runs, or none, or it was cancelled since
+    // What was recorded, or nothing when another binding's recording runs, or none, or it was cancelled since
     // `cancel_generation` was read. Blocks for the extra recording buffer, then briefly.
-    std::optional<std::vector<float>> stop_recording(std::string_view binding_id, std::uint64_t cancel_generation);
+    std::optional<RecordedAudio> stop_recording(std::string_view binding_id, std::uint64_t cancel_generation);
     // Throws the recording away. True if one was active. Blocks while a start is under way.
     bool cancel_recording();
 
@@ -87,7 +96,7 @@ public:
     bool recording_active() const { return m_recording_active; } // from a successful start to the end of its stop
     std::uint64_t recording_generation() const { return m_recording_generation; }
     std::uint64_t cancel_generation() const { return m_cancel_generation; } // raised by each cancel
-    bool last_recording_silent() const { return m_last_recording_silent; }  // nothing but exact zeros
+    bool recording_failed() const { return m_recording_failed; }            // the current one waits to be stopped
     MicrophoneMode microphone_mode() const { return m_microphone_mode; }
 
     // Mutes the loudspeakers for the recording of this generation, if the user wants that and it is still current.
@@ -132,7 +141,8 @@ private:
 
     void open_always_on_stream();
     void close_idle_stream(std::uint64_t generation);
-    std::vector<float> stop_recording_collect_samples();
+    void note_failure();
+    RecordedAudio collect_recording();
 
     Shell& m_shell;
     LevelCallback const m_level_callback;
@@ -143,6 +153,7 @@ private:
     std::mutex m_mutex;
     State m_state = State::Idle;
     std::string m_binding_id; // of the recording
+    std::function<void()> m_on_failure;
     // Belongs to who holds m_mutex, and while Stopping to who stops: nobody else touches it then.
     std::unique_ptr<recorder::Recorder> m_recorder;
     bool m_device_changed = false; // The next recording needs another stream.
@@ -157,7 +168,7 @@ private:
 
     std::atomic<MicrophoneMode> m_microphone_mode;
     std::atomic<bool> m_recording_active = false;
-    std::atomic<bool> m_last_recording_silent = false;
+    std::atomic<bool> m_recording_failed = false;
     std::atomic<std::uint64_t> m_recording_generation = 0;
     std::atomic<std::uint64_t> m_cancel_generation = 0;
 };

@@ -68,7 +68,8 @@ namespace {
         }
         std::optional<std::vector<float>> stop(std::string_view binding = "transcribe")
         {
-            return audio->stop_recording(binding, audio->cancel_generation());
+            auto recorded = audio->stop_recording(binding, audio->cancel_generation());
+            return recorded ? std::optional { std::move(recorded->samples) } : std::nullopt;
         }
     };
 
@@ -89,7 +90,6 @@ namespace {
         ASSERT_TRUE(samples);
         EXPECT_FALSE(samples->empty());
         EXPECT_FALSE(audio->recording_active());
-        EXPECT_FALSE(audio->last_recording_silent());
         EXPECT_EQ(microphone->open_streams, 0) << "closed after the recording";
         EXPECT_TRUE(audio->try_start_recording("transcribe", VadChoice::Short));
         EXPECT_TRUE(stop());
@@ -142,18 +142,21 @@ namespace {
         EXPECT_EQ(microphone->open_streams, 1);
     }
 
-    TEST_F(AudioManagerTest, OpensAnotherStreamAfterAFailure)
+    TEST_F(AudioManagerTest, TellsThatTheMicrophoneFailedAndOpensAnotherStream)
     {
         set(&AppSettings::always_on_microphone, true);
         create();
-        auto started = audio->try_start_recording("transcribe", VadChoice::Off);
+        std::atomic<bool> is_told = false;
+        auto started = audio->try_start_recording("transcribe", VadChoice::Off, [&] { is_told = true; });
         ASSERT_TRUE(started);
         ASSERT_TRUE(started->first_samples.wait(Clock::in(20s)));
         microphone->fail({ "unplugged", BackendErrorClass::DeviceUnavailable });
-        EXPECT_TRUE(becomes_true([&] { return microphone->open_streams == 0; }));
-        auto const samples = stop();
-        ASSERT_TRUE(samples);
-        EXPECT_FALSE(samples->empty()) << "what was heard before is kept";
+        EXPECT_TRUE(becomes_true([&] { return is_told.load(); }));
+        EXPECT_TRUE(audio->recording_failed());
+        auto const recorded = audio->stop_recording("transcribe", audio->cancel_generation());
+        ASSERT_TRUE(recorded);
+        EXPECT_FALSE(recorded->samples.empty()) << "what was heard before is kept";
+        EXPECT_THAT(recorded->failure->message, HasSubstr("Mic (Fake) disconnected"));
         EXPECT_TRUE(audio->try_start_recording("transcribe", VadChoice::Off));
         EXPECT_TRUE(stop());
     }

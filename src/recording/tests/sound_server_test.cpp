@@ -59,7 +59,7 @@ namespace {
             return started->generation;
         }
         std::string refusal() { return audio->try_start_recording("test", VadChoice::Off).error().message; }
-        std::vector<float> stop() { return audio->stop_recording("test", audio->cancel_generation()).value(); }
+        std::vector<float> stop() { return audio->stop_recording("test", audio->cancel_generation())->samples; }
     };
 
     TEST_F(SoundServerTest, HearsEachSampleOfATone)
