@@ -54,8 +54,8 @@ Result<> check_length(ostrel_model const& model, std::int64_t n_samples)
 
 bool is_one_of_three(std::int32_t choice) { return choice >= 0 && choice <= 2; }
 
-// What the recognisers understand of the parameters. Wishes that a model can't meet, such as numbers as figures, are
-// left out; what would make the text another one than asked for is refused.
+// What the recognisers understand of the parameters. Wishes that a model can't meet, such as telling speakers apart,
+// are left out; what would make the text another one than asked for is refused.
 Result<RunOptions> read_run_params(ostrel_model const& model, ostrel_run_params const* params)
 {
     if (auto const checked = check_record(params); !checked)
@@ -78,6 +78,7 @@ Result<RunOptions> read_run_params(ostrel_model const& model, ostrel_run_params 
     }
     RunOptions options;
     options.written = params->pnc != OSTREL_OFF;
+    options.figures = params->itn != OSTREL_OFF;
     options.timestamps = params->timestamps;
     if (params->language)
         options.language = params->language;

@@ -1,4 +1,5 @@
 #pragma once
+#include "engine/speech/english_writer.h"
 #include "engine/speech/speech_model.h"
 
 namespace ostrel {
@@ -20,21 +21,22 @@ public:
 
 private:
     struct Candidate {
-        std::string word;
+        HeardWord word;
         int stood; // revisions that it survived, its first one included
     };
     bool is_new(HeardWord const&) const;
-    void append(std::string& text, std::string const& word) const;
+    void write_settled();
     void write_tentative();
+    void append(std::string& text, std::span<WrittenWord const>) const;
 
-    bool m_written;
+    EnglishWriter m_writer; // of the words that are settled
     bool m_only_at_the_end;
     int m_agreement;
     LiveText m_text;
     std::string m_held; // words of closed utterances that may be committed only at the end
     std::vector<Candidate> m_candidates;
     std::int64_t m_closed_until_ms = 0;
-    std::int64_t m_taken_until_ms = 0; // the end of the last word that was committed or held
+    std::int64_t m_taken_until_ms = 0; // the end of the last word that is settled
 };
 
 }

@@ -1,17 +1,8 @@
 #include "engine/speech/transcript.h"
 #include "engine/include/ostrel.h"
+#include "engine/speech/english_writer.h"
 
 namespace ostrel {
-
-std::string written_word(std::string const& heard, bool first)
-{
-    auto word = heard;
-    // "i", "i'm", "i'll", but not "in".
-    bool const is_i = word.starts_with('i') && (word.size() == 1 || word[1] == '\'');
-    if ((first || is_i) && word[0] >= 'a' && word[0] <= 'z')
-        word[0] = static_cast<char>(word[0] - 'a' + 'A');
-    return word;
-}
 
 Transcript write_transcript(std::span<Utterance const> utterances, RunOptions const& options)
 {
@@ -22,23 +13,29 @@ Transcript write_transcript(std::span<Utterance const> utterances, RunOptions co
             text += ' ';
         text += word;
     };
+    EnglishWriter writer(options);
     for (auto const& utterance : utterances) {
         if (utterance.empty())
             continue;
-        auto const segment = static_cast<std::int32_t>(transcript.segments.size());
-        auto const first_word = static_cast<std::int32_t>(transcript.words.size());
-        transcript.segments.push_back({ "", utterance.front().t0_ms, utterance.back().t1_ms, first_word,
-            static_cast<std::int32_t>(utterance.size()) });
         for (auto const& heard : utterance) {
             append(transcript.raw_text, heard.text);
-            auto const text = options.written ? written_word(heard.text, transcript.words.empty()) : heard.text;
-            transcript.words.push_back({ text, heard.t0_ms, heard.t1_ms, segment });
+            writer.hear(heard);
         }
+        writer.end_utterance();
+        auto const segment = static_cast<std::int32_t>(transcript.segments.size());
+        auto const first_word = static_cast<std::int32_t>(transcript.words.size());
+        for (auto& word : writer.take()) {
+            if (word.mark_before)
+                transcript.words.back().text += word.mark_before;
+            transcript.words.push_back({ std::move(word.text), word.t0_ms, word.t1_ms, segment });
+        }
+        transcript.segments.push_back({ "", utterance.front().t0_ms, utterance.back().t1_ms, first_word,
+            static_cast<std::int32_t>(transcript.words.size()) - first_word });
     }
     if (transcript.words.empty())
         return transcript;
-    if (options.written)
-        transcript.words.back().text += '.';
+    if (auto const mark = writer.last_mark())
+        transcript.words.back().text += mark;
     for (auto const& word : transcript.words) {
         append(transcript.text, word.text);
         append(transcript.segments[static_cast<std::size_t>(word.segment)].text, word.text);

@@ -16,7 +16,8 @@ struct HeardWord {
 using Utterance = std::vector<HeardWord>;
 
 struct RunOptions {
-    bool written = true;         // with capitals and a full stop; else the bare words
+    bool written = true;         // with capitals and punctuation
+    bool figures = true;         // "25" for "twenty five"
     std::int32_t timestamps = 0; // OSTREL_TIMESTAMPS_..., as asked for
     std::string language {};
 };
@@ -44,10 +45,8 @@ struct Transcript {
     float decode_ms = 0;
 };
 
-// Writes a word as people do in the middle of a sentence ("I'm"), or at its start ("Open").
-std::string written_word(std::string const& heard, bool first);
-
-// Writes utterances down as one text: a capital at the start, a full stop at the end. Nothing else is guessed.
+// Writes utterances down as one text. Without a wish for anything else `text` is as people write; `raw_text` has the
+// bare words.
 Transcript write_transcript(std::span<Utterance const>, RunOptions const&);
 
 }

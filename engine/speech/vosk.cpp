@@ -79,6 +79,7 @@ namespace {
 
     constexpr std::size_t piece = sample_rate / 5; // how often the decoder looks for the end of an utterance
     constexpr std::size_t closing_silence = sample_rate * 7 / 10;
+    constexpr float noise_level = 16;
     constexpr std::int64_t most_heard_by_a_spare = 3 * 60 * sample_rate;
 
 }
@@ -200,8 +201,12 @@ void VoskListener::hear(std::span<float const> samples, float gain)
         samples = samples.subspan(now.size());
         m_buffer.resize(now.size());
         // The decoder takes floats, but of the range of 16-bit numbers.
-        std::ranges::transform(
-            now, m_buffer.begin(), [&](float s) { return std::clamp(s * gain, -1.f, 1.f) * 32767.f; });
+        // Exact silence isn't what it learned from: without a little noise it mishears the words after it.
+        constexpr auto middle = static_cast<float>(std::minstd_rand::max() / 2);
+        std::ranges::transform(now, m_buffer.begin(), [&](float s) {
+            auto const noise = (static_cast<float>(m_noise()) / middle - 1) * noise_level;
+            return std::clamp(s * gain, -1.f, 1.f) * 32767.f + noise;
+        });
         m_recognizer.samples_heard += static_cast<std::int64_t>(now.size());
         if (m_vosk.accept_waveform(m_recognizer.handle.get(), m_buffer.data(), static_cast<int>(now.size())) != 0)
             close_utterance();

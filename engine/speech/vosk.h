@@ -3,6 +3,7 @@
 #include "engine/speech/transcript.h"
 #include <memory>
 #include <mutex>
+#include <random>
 #include <span>
 
 struct VoskModel;
@@ -85,6 +86,7 @@ private:
     Vosk const& m_vosk;
     SharedVoskModel m_model; // outlives the recogniser
     Recognizer m_recognizer;
+    std::minstd_rand m_noise; // the same for every listener, so that texts are the same from run to run
     std::vector<float> m_buffer;
     std::vector<Utterance> m_utterances;
     std::int64_t m_text_start = 0; // on the recogniser's clock

@@ -126,7 +126,7 @@ TEST_F(English, UnderstandsSentencesWordForWord)
     Case const cases[] = {
         { "slt", "open the window and close the door", "Open the window and close the door." },
         { "awb", "please send the report to the whole team before friday morning",
-            "Please send the report to the whole team before friday morning." },
+            "Please send the report to the whole team before Friday morning." },
     };
     for (auto const& c : cases) {
         auto const samples = speak(c.voice, c.sentence);

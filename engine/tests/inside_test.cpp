@@ -8,14 +8,18 @@
 namespace ostrel {
 namespace {
 
-    // "i'm here | good": words of 100 ms each, "|" is a pause between utterances.
+    // "i'm here | good": words of 100 ms each. "|" ends an utterance, "||" with a pause of half a second.
     std::vector<Utterance> said(std::string const& text, std::int64_t start_ms = 0)
     {
         std::vector<Utterance> utterances(1);
         std::istringstream words(text);
         for (std::string word; words >> word; start_ms += 100) {
-            if (word == "|")
+            if (word.starts_with('|'))
                 utterances.emplace_back();
+            if (word == "||")
+                start_ms += 500;
+            if (word.starts_with('|'))
+                start_ms -= 100;
             else
                 utterances.back().push_back({ word, start_ms, start_ms + 100 });
         }
@@ -35,6 +39,17 @@ namespace {
             { "i'll go | and come back", true, "I'll go and come back." },
             { "'n so on", true, "'n so on." },
             { "now i think | so", false, "now i think so" },
+            // Sentences end at pauses, where the words around allow it.
+            { "we need a taxi || i will pay it || that's all", true, "We need a taxi. I will pay it. That's all." },
+            { "we need a || i mean a taxi || twice", true, "We need a I mean a taxi twice." },
+            { "we need a taxi | i will pay it", true, "We need a taxi I will pay it." },
+            { "we came by taxi || are you there || and where is the key", true,
+                "We came by taxi. Are you there? And where is the key?" },
+            { "okay so how many are there || do the dishes", true, "Okay so how many are there? Do the dishes." },
+            { "is john there || did you see mcdonald's on tv || who knows", true,
+                "Is John there? Did you see McDonald's on TV who knows?" },
+            { "in may it may rain in new york on the new road north of north carolina", true,
+                "In May it may rain in New York on the new road north of North Carolina." },
             { "", true, "" },
         };
         for (auto const& c : cases) {
@@ -45,6 +60,70 @@ namespace {
                 joined += (joined.empty() ? "" : " ") + segment.text;
             EXPECT_EQ(joined, c.text);
         }
+    }
+
+    TEST(Transcript, HasFigures)
+    {
+        struct Case {
+            char const* heard;
+            char const* text;
+        };
+        Case const cases[] = {
+            { "twenty five euros or five euros for five people", "25 euros or 5 euros for five people" },
+            { "one hundred and two between one hundred and two hundred", "102 between 100 and 200" },
+            { "ten thousand two thousand and six five million", "ten thousand two thousand and six five million" },
+            { "ten thousand or five million or three point five million", "10,000 or 5 million or 3.5 million" },
+            { "one hundred and five thousand three hundred and twelve", "105,312" },
+            { "a hundred and fifty people in the nineteen eighties",
+                "a hundred and fifty people in the nineteen eighties" },
+            { "in nineteen eighty four nineteen oh four", "in nineteen eighty four nineteen oh four" },
+            { "in nineteen eighty four or nineteen oh four or twenty twenty six", "in 1984 or 1904 or 2026" },
+            { "at five thirty tomorrow or six pm or ten fifteen am", "at 5:30 tomorrow or 6 pm or 10:15 am" },
+            { "at ten fifteen people came at half past ten", "at ten fifteen people came at half past ten" },
+            { "call five five five one two three four oh", "call 55512340" },
+            { "oh seven nine one two or oh two things", "07912 or oh two things" },
+            { "three point five at this point two", "3.5 at this point two" },
+            { "the twenty first of the twelfth in twenty second or a twentieth",
+                "the 21st of the 12th in twenty second or a twentieth" },
+            { "twenty | five", "20 five" },
+            { "zero percent", "0 percent" },
+        };
+        for (auto const& c : cases) {
+            auto const transcript = write_transcript(said(c.heard), { .written = false });
+            EXPECT_EQ(transcript.text, c.text);
+            EXPECT_EQ(
+                write_transcript(said(c.heard), { .written = false, .figures = false }).text, transcript.raw_text);
+        }
+    }
+
+    // Whatever a word's form depends on, text that was committed stays.
+    TEST(LiveText, CommitsTheSameTextAsThatOfTheWhole)
+    {
+        auto const utterances
+            = said("we moved to new york in nineteen eighty four || did you call five five five one two three four at "
+                   "ten thirty "
+                   "|| what's the next one || so is john in the north or in north carolina at half past ten");
+        LiveTextWriter writer({ .run = {}, .commit_policy = 0, .agreement = 1 });
+        std::string committed;
+        auto const check = [&] {
+            EXPECT_TRUE(writer.text().committed.starts_with(committed)) << writer.text().committed;
+            committed = writer.text().committed;
+        };
+        for (auto const& utterance : utterances) {
+            for (std::size_t n = 1; n <= utterance.size(); ++n) {
+                writer.revise({ utterance.begin(), utterance.begin() + static_cast<std::ptrdiff_t>(n) });
+                check();
+            }
+            writer.close({ &utterance, 1 }, utterance.back().t1_ms);
+            check();
+        }
+        writer.end(10'000);
+        check();
+        EXPECT_EQ(committed, write_transcript(utterances, {}).text);
+        EXPECT_EQ(committed,
+            "We moved to New York in 1984. Did you call 5551234 at 10:30? What's the next one? So is John in the north "
+            "or in North "
+            "Carolina at half past ten?");
     }
 
     TEST(LiveText, CommitsWhatStoodThroughThreeRevisionsOrWasClosed)
