@@ -24,7 +24,8 @@ i18n.on("languageChanged", (code) => {
 const tableFiles: BackendModule = {
   type: "backend",
   init: () => {},
-  read: async (code: string) => (await tables[pathOf(code)]?.()) ?? {},
+  // i18next waits for a promise only from a function with two parameters.
+  read: async (code: string, _namespace: string) => (await tables[pathOf(code)]?.()) ?? {},
 };
 
 void i18n
