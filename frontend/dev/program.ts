@@ -22,6 +22,7 @@ Object.assign(settings, {
   app_language: language ?? "en",
   theme: address.get("theme") ?? "system",
   overlay_position: address.get("position") ?? "bottom",
+  keyboard_implementation: "shell_global_shortcuts", // so that the page hears a new shortcut's keys itself
 });
 
 /** Carries out a command that changes one setting. Its name has that of the setting, or the beginning: "change_autostart_setting". */
@@ -30,7 +31,10 @@ function changeSetting(command: string, args: object) {
   const [value, ...others] = Object.values(args);
   if (!name || others.length > 0) return;
   const keys = Object.keys(settings);
-  const key = name === "microphone_mode" ? "always_on_microphone" : keys.find((key) => key === name) ?? keys.find((key) => key.startsWith(name));
+  const key =
+    name === "microphone_mode"
+      ? "always_on_microphone"
+      : (keys.find((key) => key === name) ?? keys.find((key) => key.startsWith(name)));
   if (!key) return;
   Object.assign(settings, { [key]: value === "default" ? null : value });
   emit("settings-changed", { setting: key, value });
@@ -69,7 +73,16 @@ const answers: Record<string, (args: any) => unknown> = {
   }),
   run_keyboard_diagnostic: async (): Promise<KeyboardDiagnosticReport> => {
     await new Promise((done) => setTimeout(done, 2000));
-    return { secure_input_enabled: true, culprit_pid: 412, culprit_name: "Terminal", key_down: 0, key_up: 0, flags_changed: 6, mouse: 3, duration_ms: 10_000 };
+    return {
+      secure_input_enabled: true,
+      culprit_pid: 412,
+      culprit_name: "Terminal",
+      key_down: 0,
+      key_up: 0,
+      flags_changed: 6,
+      mouse: 3,
+      duration_ms: 10_000,
+    };
   },
   get_app_dir_path: () => "/home/somebody/.local/share/dev.sorvek.Sorvek",
   get_log_dir_path: () => "/home/somebody/.local/state/dev.sorvek.Sorvek/logs",
@@ -125,7 +138,14 @@ if (language) void import("../src/i18n").then(({ default: i18n }) => i18n.change
 
 function writeLog() {
   let lines = 0;
-  setInterval(() => emit("log://log", { level: 1 + (lines % 5), message: `Line ${++lines} of a program that has much to tell about what it does` }), 700);
+  setInterval(
+    () =>
+      emit("log://log", {
+        level: 1 + (lines % 5),
+        message: `Line ${++lines} of a program that has much to tell about what it does`,
+      }),
+    700,
+  );
 }
 
 function play(state: string) {
@@ -139,9 +159,15 @@ function play(state: string) {
   let tick = 0;
   setInterval(() => {
     tick++;
-    emit("mic-level", Array.from({ length: 16 }, (_, band) => Math.abs(Math.sin(tick / 9 + band) * Math.sin(tick / 4 + band * 2))));
+    emit(
+      "mic-level",
+      Array.from({ length: 16 }, (_, band) => Math.abs(Math.sin(tick / 9 + band) * Math.sin(tick / 4 + band * 2))),
+    );
     const heard = Math.floor(tick / 8);
     if (state === "streaming" && tick > 40 && heard <= words.length)
-      emit("stream-text-event", { committed: words.slice(0, heard - 3).join(" "), tentative: words.slice(heard - 3, heard).join(" ") });
+      emit("stream-text-event", {
+        committed: words.slice(0, heard - 3).join(" "),
+        tentative: words.slice(heard - 3, heard).join(" "),
+      });
   }, 33);
 }

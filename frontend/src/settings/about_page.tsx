@@ -20,10 +20,31 @@ export default function AboutPage() {
         <ThemeRow />
         <VersionRow />
         <SettingToggle setting="show_whats_new_on_update" text="settings.about.whatsNewUpdates" />
-        <LinkRow text="settings.about.supportDevelopment" address={addresses.support} failure="Failed to open support link:" variant="primary" />
-        <LinkRow text="settings.about.sourceCode" address={addresses.source} failure="Failed to open source code link:" variant="secondary" />
-        <FolderRow text="settings.about.appDataDirectory" name="app data directory" read={commands.getAppDirPath} open={commands.openAppDataDir} />
-        <FolderRow text="settings.debug.logDirectory" name="log directory" read={commands.getLogDirPath} open={commands.openLogDir} alwaysTitled />
+        <LinkRow
+          text="settings.about.supportDevelopment"
+          address={addresses.support}
+          failure="Failed to open support link:"
+          variant="primary"
+        />
+        <LinkRow
+          text="settings.about.sourceCode"
+          address={addresses.source}
+          failure="Failed to open source code link:"
+          variant="secondary"
+        />
+        <FolderRow
+          text="settings.about.appDataDirectory"
+          name="app data directory"
+          read={commands.getAppDirPath}
+          open={commands.openAppDataDir}
+        />
+        <FolderRow
+          text="settings.debug.logDirectory"
+          name="log directory"
+          read={commands.getLogDirPath}
+          open={commands.openLogDir}
+          alwaysTitled
+        />
       </SettingsGroup>
       <SettingsGroup title={t("settings.about.acknowledgments.title")}>
         <SettingRow
@@ -43,7 +64,11 @@ function LanguageRow() {
   const { value, onChange, isUpdating } = useSetting("app_language");
   const options = supportedLanguages.map(({ code, name, nativeName }) => ({
     value: code,
-    label: <><span lang={code}>{nativeName}</span> ({name})</>,
+    label: (
+      <>
+        <span lang={code}>{nativeName}</span> ({name})
+      </>
+    ),
   }));
   const choose = async (code: string) => {
     const before = i18n.language;
@@ -66,10 +91,13 @@ function ThemeRow() {
 
 function VersionRow() {
   const { t } = useTranslation();
-  const version = useAnswer(() => invoke<string>("app|version"), (error) => {
-    console.error("Failed to get app version:", error);
-    return import.meta.env.PROGRAM_VERSION;
-  });
+  const version = useAnswer(
+    () => invoke<string>("app|version"),
+    (error) => {
+      console.error("Failed to get app version:", error);
+      return import.meta.env.PROGRAM_VERSION;
+    },
+  );
   return (
     <SettingRow title={t("settings.about.version.title")} description={t("settings.about.version.description")}>
       <span className="select-text font-mono text-sm">v{version}</span>
@@ -88,7 +116,9 @@ function LinkRow({ text, address, failure, variant }: LinkRowProps) {
   const { t } = useTranslation();
   return (
     <SettingRow title={t(`${text}.title`)} description={t(`${text}.description`)}>
-      <Button variant={variant} onClick={() => void openAddress(address, failure)}>{t(`${text}.button`)}</Button>
+      <Button variant={variant} onClick={() => void openAddress(address, failure)}>
+        {t(`${text}.button`)}
+      </Button>
     </SettingRow>
   );
 }
@@ -119,19 +149,22 @@ function FolderRow({ text, name, read, open, alwaysTitled }: FolderRowProps) {
   const title = t(`${text}.title`);
   const path = folder?.status === "ok" && (
     <div className="flex items-center gap-2">
-      <div className="min-w-0 flex-1 select-text break-all rounded-lg bg-wash px-3 py-1 font-mono text-xs leading-5">{folder.data}</div>
+      <div className="min-w-0 flex-1 select-text break-all rounded-lg bg-wash px-3 py-1 font-mono text-xs leading-5">
+        {folder.data}
+      </div>
       <Button variant="secondary" size="sm" aria-label={title} disabled={!folder.data} onClick={() => void openFolder()}>
         {t("common.open")}
       </Button>
     </div>
   );
-  const instead = folder?.status === "error" ? (
-    <p role="alert" className="select-text rounded-lg bg-error-wash px-3 py-1 text-sm text-error">
-      {t("errors.loadDirectory", { error: folder.error })}
-    </p>
-  ) : (
-    <div className="h-8 animate-pulse rounded-lg bg-wash" />
-  );
+  const instead =
+    folder?.status === "error" ? (
+      <p role="alert" className="select-text rounded-lg bg-error-wash px-3 py-1 text-sm text-error">
+        {t("errors.loadDirectory", { error: folder.error })}
+      </p>
+    ) : (
+      <div className="h-8 animate-pulse rounded-lg bg-wash" />
+    );
   if (!path && !alwaysTitled) return <div className="px-4 py-3">{instead}</div>;
   return (
     <SettingRow title={title} description={t(`${text}.description`)} layout="stacked">

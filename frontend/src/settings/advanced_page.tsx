@@ -116,13 +116,22 @@ function UnloadModelRow() {
   const value = useSettings((settings) => settings.model_unload_timeout);
   const isUpdating = useIsUpdating("model_unload_timeout");
   const isDebugging = useSettings((settings) => settings.debug_mode);
-  const options = useOptions("settings.advanced.modelUnload.options", isDebugging ? [...unloadTimeouts, "sec15"] : unloadTimeouts);
+  const options = useOptions(
+    "settings.advanced.modelUnload.options",
+    isDebugging ? [...unloadTimeouts, "sec15"] : unloadTimeouts,
+  );
   const choose = (timeout: ModelUnloadTimeout) =>
-    changeSettings("model_unload_timeout", async () => {
-      await commands.setModelUnloadTimeout(timeout);
-      return { status: "ok", data: null };
-    }, { model_unload_timeout: timeout });
-  return <DropdownRow text="settings.advanced.modelUnload" options={options} value={value} onChange={choose} isUpdating={isUpdating} />;
+    changeSettings(
+      "model_unload_timeout",
+      async () => {
+        await commands.setModelUnloadTimeout(timeout);
+        return { status: "ok", data: null };
+      },
+      { model_unload_timeout: timeout },
+    );
+  return (
+    <DropdownRow text="settings.advanced.modelUnload" options={options} value={value} onChange={choose} isUpdating={isUpdating} />
+  );
 }
 
 // Output
@@ -189,7 +198,12 @@ function AutoSubmitRow() {
   const { t } = useTranslation();
   const value = useSettings(choices.autoSubmit);
   const { value: isOn, isUpdating } = useSetting("auto_submit");
-  const options = useOptions<choices.AutoSubmit>("settings.advanced.autoSubmit.options", ["off", "enter", "ctrl_enter", "cmd_enter"]);
+  const options = useOptions<choices.AutoSubmit>("settings.advanced.autoSubmit.options", [
+    "off",
+    "enter",
+    "ctrl_enter",
+    "cmd_enter",
+  ]);
   if (host.osType !== "macos") options[3]!.label = t("settings.advanced.autoSubmit.options.superEnter");
   return (
     <DropdownRow
@@ -237,7 +251,9 @@ function CustomWordsRow() {
             onChange={(event) => setTyped(event.target.value)}
             onKeyDown={(event) => event.key === "Enter" && !event.nativeEvent.isComposing && add()}
           />
-          <Button size="md" disabled={!word} onClick={add}>{t("settings.advanced.customWords.add")}</Button>
+          <Button size="md" disabled={!word} onClick={add}>
+            {t("settings.advanced.customWords.add")}
+          </Button>
         </div>
       </SettingRow>
       {words.length > 0 && (
@@ -280,7 +296,10 @@ function PauseHistoryRow() {
 function usePeriods<V extends RecordingRetentionPeriod>(periods: readonly V[]): Option<V>[] {
   const { t } = useTranslation();
   const count = useSettings((settings) => settings.history_limit);
-  return periods.map((value) => ({ value, label: t(`settings.debug.recordingRetention.${value === "preserve_limit" ? "preserveLimit" : value}`, { count }) }));
+  return periods.map((value) => ({
+    value,
+    label: t(`settings.debug.recordingRetention.${value === "preserve_limit" ? "preserveLimit" : value}`, { count }),
+  }));
 }
 
 function KeepTextsRow() {

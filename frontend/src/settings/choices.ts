@@ -71,11 +71,15 @@ export function deviceOptions(devices: readonly AudioDevice[], chosen: string) {
 export const channelValues = (count: number) => ["average", ...Array.from({ length: count }, (_, index) => String(index))];
 
 /** What a stored channel is on a microphone with so many. */
-export const channel = (stored: number | null, count: number) => (stored === null || stored >= count ? "average" : String(stored));
+export const channel = (stored: number | null, count: number) =>
+  stored === null || stored >= count ? "average" : String(stored);
 
 /** A custom word as it is kept, or null where what was typed can't be one. */
 export function customWord(typed: string): string | null {
-  const word = typed.replace(/[<>"']/g, "").replace(/\s+/g, " ").trim();
+  const word = typed
+    .replace(/[<>"']/g, "")
+    .replace(/\s+/g, " ")
+    .trim();
   return word && word.length <= 50 ? word : null;
 }
 

@@ -5,6 +5,7 @@ import { SettingsGroup, SettingsPage, ToggleRow } from "../controls/rows";
 import { KeyboardDiagnosticRow } from "./keyboard_diagnostic";
 import { LiveLogsRow } from "./live_logs";
 import { SettingDropdown, SettingSlider, SettingToggle } from "./setting_rows";
+import { AlwaysOnMicrophoneRow, ClamshellMicrophoneRow, SoundThemeRow } from "./sound";
 import { useSetting } from "./store";
 import { useAnswer } from "./use_answer";
 
@@ -24,6 +25,7 @@ export default function DebugPage() {
       <SettingsGroup title={t("settings.debug.title")}>
         <SettingDropdown setting="log_level" text="settings.debug.logLevel" options={logLevels} />
         <UpdateChecksRow />
+        <SoundThemeRow />
         <SettingSlider
           setting="word_correction_threshold"
           text="settings.debug.wordCorrectionThreshold"
@@ -32,12 +34,33 @@ export default function DebugPage() {
           standalone
         />
         <SettingSlider setting="paste_delay_ms" text="settings.debug.pasteDelay" min={10} max={5000} step={10} format={ms} />
-        <SettingSlider setting="paste_delay_after_ms" text="settings.debug.pasteDelayAfter" min={10} max={5000} step={10} format={ms} />
+        <SettingSlider
+          setting="paste_delay_after_ms"
+          text="settings.debug.pasteDelayAfter"
+          min={10}
+          max={5000}
+          step={10}
+          format={ms}
+        />
         {(host.osType === "macos" || host.osType === "windows") && (
           <SettingToggle setting="reliable_paste" text="settings.debug.reliablePaste" />
         )}
-        <SettingSlider setting="hold_threshold_ms" text="settings.debug.holdThreshold" min={100} max={1000} step={50} format={ms} />
-        <SettingSlider setting="extra_recording_buffer_ms" text="settings.debug.recordingBuffer" min={0} max={1500} step={50} format={ms} />
+        <SettingSlider
+          setting="hold_threshold_ms"
+          text="settings.debug.holdThreshold"
+          min={100}
+          max={1000}
+          step={50}
+          format={ms}
+        />
+        <SettingSlider
+          setting="extra_recording_buffer_ms"
+          text="settings.debug.recordingBuffer"
+          min={0}
+          max={1500}
+          step={50}
+          format={ms}
+        />
         <SettingSlider
           setting="language_detection_window_secs"
           text="settings.debug.languageDetectionWindow"
@@ -46,6 +69,8 @@ export default function DebugPage() {
           step={1}
           format={(seconds) => `${seconds}s`}
         />
+        <AlwaysOnMicrophoneRow />
+        <ClamshellMicrophoneRow />
         {host.osType === "macos" && <KeyboardDiagnosticRow />}
         <LiveLogsRow />
       </SettingsGroup>

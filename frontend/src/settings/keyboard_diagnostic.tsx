@@ -22,7 +22,9 @@ export function KeyboardDiagnosticRow() {
   return (
     <div>
       <SettingRow title={text("title")} description={text("description")}>
-        <Button variant="secondary" size="sm" disabled={isRunning} onClick={() => void run()}>{text("run")}</Button>
+        <Button variant="secondary" size="sm" disabled={isRunning} onClick={() => void run()}>
+          {text("run")}
+        </Button>
       </SettingRow>
       <div aria-live="polite" className="px-4 text-sm *:last:pb-3">
         {isRunning && <p className="animate-pulse">{text("running")}</p>}

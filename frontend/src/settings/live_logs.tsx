@@ -83,7 +83,8 @@ export function LiveLogsRow() {
       <div className="mb-2 flex flex-wrap items-center gap-2 text-xs">
         <span className={`size-2 rounded-full ${isPaused ? "bg-ink-3" : "animate-pulse bg-moss"}`} />
         <span className="me-auto">
-          {t(`settings.debug.liveLogs.${isPaused ? "paused" : "live"}`)} · {t("settings.debug.liveLogs.lineCount", { count: lines.length })}
+          {t(`settings.debug.liveLogs.${isPaused ? "paused" : "live"}`)} ·{" "}
+          {t("settings.debug.liveLogs.lineCount", { count: lines.length })}
         </span>
         <Button variant="secondary" size="sm" onClick={() => setIsPaused(!isPaused)}>
           {t(`settings.debug.liveLogs.${isPaused ? "resume" : "pause"}`)}
@@ -114,7 +115,9 @@ export function LiveLogsRow() {
         className="h-72 select-text overflow-y-auto rounded-lg bg-log-surface p-2 font-mono text-tag leading-4"
       >
         {lines.length === 0 && <p className="text-ink-3">{t("settings.debug.liveLogs.empty")}</p>}
-        {lines.map((line) => <LogLine key={line.id} line={line} />)}
+        {lines.map((line) => (
+          <LogLine key={line.id} line={line} />
+        ))}
       </div>
     </SettingRow>
   );
