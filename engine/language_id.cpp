@@ -24,7 +24,7 @@ Result<LanguageId::Answer> LanguageId::identify(std::span<float const> samples, 
     auto const outputs = m_model.run(inputs, output_names);
     if (!outputs)
         return std::unexpected(outputs.error());
-    auto const& probabilities = (*outputs)[0];
+    auto const& probabilities = outputs->front().values;
     if (probabilities.size() != m_labels.size())
         return fail(OSTREL_INTERNAL_ERROR, "the model has another number of languages than its file says");
 

@@ -10,7 +10,7 @@ namespace {
         static std::filesystem::path path = [] {
             Dl_info here {};
             dladdr(reinterpret_cast<void*>(&library_folder), &here);
-            return std::filesystem::absolute(here.dli_fname).parent_path();
+            return std::filesystem::weakly_canonical(here.dli_fname).parent_path();
         }();
         return path;
     }

@@ -51,7 +51,7 @@ namespace {
 
 }
 
-Result<OnnxModel> OnnxModel::load(std::string const& bytes, int n_threads)
+static Result<OrtSession*> load_session(int n_threads, auto const& create)
 try {
     auto const ort = runtime();
     if (!ort)
@@ -63,13 +63,43 @@ try {
     check(api, api.SetIntraOpNumThreads(options.get(), n_threads));
     check(api, api.SetInterOpNumThreads(options.get(), 1));
     OrtSession* session = nullptr;
-    check(api, api.CreateSessionFromArray((*ort)->environment, bytes.data(), bytes.size(), options.get(), &session));
-    return OnnxModel(std::shared_ptr<OrtSession>(session, api.ReleaseSession));
+    check(api, create(**ort, options.get(), &session));
+    return session;
 } catch (std::runtime_error const& error) {
     return fail(OSTREL_DAMAGED_FILE, fmt::format("the model can't be used: {}", error.what()));
 }
 
-Result<std::vector<std::vector<float>>> OnnxModel::run(
+OnnxModel::OnnxModel(OrtSession* session)
+    : m_session(session, (*runtime())->api->ReleaseSession)
+{
+}
+
+Result<OnnxModel> OnnxModel::load(std::string const& bytes, int n_threads)
+{
+    auto const session
+        = load_session(n_threads, [&](Runtime const& ort, OrtSessionOptions* options, OrtSession** into) {
+              return ort.api->CreateSessionFromArray(ort.environment, bytes.data(), bytes.size(), options, into);
+          });
+    if (!session)
+        return std::unexpected(session.error());
+    return OnnxModel(*session);
+}
+
+Result<OnnxModel> OnnxModel::load_file(std::filesystem::path const& path, int n_threads)
+{
+    auto const session
+        = load_session(n_threads, [&](Runtime const& ort, OrtSessionOptions* options, OrtSession** into) {
+              // The level above makes copies of the weights for this processor alone.
+              if (auto* const status = ort.api->SetSessionGraphOptimizationLevel(options, ORT_ENABLE_LAYOUT))
+                  return status;
+              return ort.api->CreateSession(ort.environment, path.c_str(), options, into);
+          });
+    if (!session)
+        return std::unexpected(session.error());
+    return OnnxModel(*session);
+}
+
+Result<std::vector<OnnxModel::Output>> OnnxModel::run(
     std::span<Input const> inputs, std::span<char const* const> output_names)
 try {
     auto const& ort = **runtime(); // It is there since a model was loaded.
@@ -90,6 +120,8 @@ try {
         names.push_back(input.name);
         if (auto const* const floats = std::get_if<std::span<float const>>(&input.values))
             add(floats->data(), floats->size_bytes(), input.shape, ONNX_TENSOR_ELEMENT_DATA_TYPE_FLOAT);
+        else if (auto const* const integers = std::get_if<std::span<std::int64_t const>>(&input.values))
+            add(integers->data(), integers->size_bytes(), input.shape, ONNX_TENSOR_ELEMENT_DATA_TYPE_INT64);
         else
             add(&std::get<std::int64_t>(input.values), sizeof(std::int64_t), {}, ONNX_TENSOR_ELEMENT_DATA_TYPE_INT64);
     }
@@ -98,7 +130,7 @@ try {
     check(api,
         api.Run(m_session.get(), nullptr, names.data(), values.data(), values.size(), output_names.data(),
             output_names.size(), raw_outputs.data()));
-    std::vector<std::vector<float>> outputs;
+    std::vector<Output> outputs;
     for (auto* const raw : raw_outputs)
         owned.emplace_back(raw, api.ReleaseValue);
     for (auto* const raw : raw_outputs) {
@@ -111,10 +143,14 @@ try {
             throw std::runtime_error("an output isn't made of floats");
         std::size_t count = 0;
         check(api, api.GetTensorShapeElementCount(info.get(), &count));
+        std::size_t dimensions = 0;
+        check(api, api.GetDimensionsCount(info.get(), &dimensions));
+        std::vector<std::int64_t> shape(dimensions);
+        check(api, api.GetDimensions(info.get(), shape.data(), dimensions));
         void* data = nullptr;
         check(api, api.GetTensorMutableData(raw, &data));
         auto const* const floats = static_cast<float const*>(data);
-        outputs.emplace_back(floats, floats + count);
+        outputs.push_back({ std::move(shape), { floats, floats + count } });
     }
     return outputs;
 } catch (std::runtime_error const& error) {

@@ -28,12 +28,14 @@ Result<float> VoiceActivity::probability(Memory& memory, std::span<float const, 
     auto outputs = m_model.run(inputs, output_names);
     if (!outputs)
         return std::unexpected(outputs.error());
-    if ((*outputs)[0].size() != 1 || (*outputs)[1].size() != memory.state.size())
+    auto const& probability = (*outputs)[0].values;
+    auto& state = (*outputs)[1].values;
+    if (probability.size() != 1 || state.size() != memory.state.size())
         return fail(OSTREL_INTERNAL_ERROR, "the model answers in another form than expected");
-    memory.state = std::move((*outputs)[1]);
+    memory.state = std::move(state);
     std::copy(frame.end() - static_cast<std::ptrdiff_t>(memory.last_samples.size()), frame.end(),
         memory.last_samples.begin());
-    return (*outputs)[0][0];
+    return probability.front();
 }
 
 }

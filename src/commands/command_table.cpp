@@ -9,7 +9,7 @@
 #include "src/desktop/overlay.h"
 #include "src/dictation/cancel.h"
 #include "src/models/model_manager.h"
-#include "src/reader/reader_records.h"
+#include "src/reader/voices.h"
 #include "src/shortcut/shortcut.h"
 #include "src/transcription/accelerators.h"
 #include "src/transcription/transcription_manager.h"
@@ -249,11 +249,11 @@ std::span<Command const> command_table()
         command("get_reader_status", "", {}, not_available<ReaderStatus()>),
         command("change_reader_voice_setting", "", { "voice" }, change_reader_voice_setting),
         command("change_reader_speed_setting", "", { "speed" }, change_reader_speed_setting),
-        command("get_voice_download_status", "", {}, not_available<VoiceDownloadStatus()>),
+        command("get_voice_download_status", "", {}, get_voice_download_status),
         command("download_voices", "Returns at once; progress arrives as `VoiceDownloadStatus` events.", {},
-            not_available<void()>),
-        command("cancel_voice_download", "", {}, not_available<void()>),
-        command("delete_voices", "", {}, not_available<Result<>()>),
+            download_voices),
+        command("cancel_voice_download", "", {}, cancel_voice_download),
+        task("delete_voices", "", {}, delete_voices),
         command("is_laptop",
             "Stub implementation for non-macOS platforms\n"
             "Always returns false since laptop detection is macOS-specific",

@@ -206,7 +206,7 @@ TEST_F(Commands, StandInTheOrderOfThePages)
 {
     auto const table = command_table();
     EXPECT_EQ(table.size(), 147u);
-    EXPECT_EQ(std::ranges::count_if(table, &Command::is_task), 35);
+    EXPECT_EQ(std::ranges::count_if(table, &Command::is_task), 36);
     EXPECT_EQ(call("download_model", "{}"), "error: download_model is not available yet");
 }
 
