@@ -1,9 +1,8 @@
 /**
  * Stands in for the program when the pages run in a plain browser (`npm run dev`). It keeps the settings until the page is
- * loaded anew, and writes log lines. The address can name some settings, another system, and commands
- * to be refused:
+ * loaded anew, and writes log lines. The address can name settings, another system, and commands that it refuses:
  *
- *     http://localhost:1420/?theme=dark&language=ar&os=macos&refuse=change_vad_backend_setting
+ *     http://localhost:1420/?theme=dark&experimental_enabled=true&language=ar&os=macos&refuse=change_vad_backend_setting
  *
  * In the overlay it plays one state:
  *
@@ -20,10 +19,14 @@ const isOverlay = location.pathname.startsWith("/src/overlay");
 const defaults = structuredClone(settings);
 Object.assign(settings, {
   app_language: language ?? "en",
-  theme: address.get("theme") ?? "system",
   overlay_position: address.get("position") ?? "bottom",
   keyboard_implementation: "shell_global_shortcuts", // so that the page hears a new shortcut's keys itself
 });
+for (const [key, text] of address) {
+  const old = settings[key as keyof typeof settings];
+  if (old !== undefined)
+    Object.assign(settings, { [key]: typeof old === "boolean" || typeof old === "number" ? JSON.parse(text) : text });
+}
 
 /** Carries out a command that changes one setting. Its name has that of the setting, or the beginning: "change_autostart_setting". */
 function changeSetting(command: string, args: object) {

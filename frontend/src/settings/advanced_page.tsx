@@ -303,7 +303,11 @@ function usePeriods<V extends RecordingRetentionPeriod>(periods: readonly V[]): 
 }
 
 function KeepTextsRow() {
-  const options = usePeriods(["never", "months3", "weeks2", "days3"]);
+  const { t } = useTranslation();
+  const options = [
+    { value: "never" as const, label: t("settings.debug.textRetention.never") },
+    ...usePeriods(["months3", "weeks2", "days3"]),
+  ];
   return <SettingDropdown setting="text_retention_period" text="settings.debug.textRetention" options={options} />;
 }
 
