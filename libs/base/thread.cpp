@@ -156,7 +156,7 @@ TaskPool::~TaskPool()
     m_state->changed.wait(lock, [&] { return m_state->threads == 0; });
 }
 
-Result<> TaskPool::run(std::move_only_function<void()> task)
+Result<> TaskPool::run(std::move_only_function<void()>&& task)
 {
     std::lock_guard const lock { m_state->mutex };
     if (m_state->idle <= m_state->tasks.size()) {

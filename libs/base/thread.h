@@ -52,8 +52,8 @@ public:
     explicit TaskPool(std::string name);
     // Waits for the tasks that run.
     ~TaskPool();
-    // Any thread. Fails if no thread is free and the system gives no other; the task is destroyed then.
-    Result<> run(std::move_only_function<void()> task);
+    // Any thread. Fails if no thread is free and the system gives no other; the task stays with the caller then.
+    Result<> run(std::move_only_function<void()>&& task);
 
 private:
     struct State;

@@ -362,15 +362,17 @@ Registration Shell::after(Clock::duration delay, std::move_only_function<void()>
     } };
 }
 
-void Shell::spawn(std::move_only_function<void()> task)
+bool Shell::spawn(std::move_only_function<void()>&& task)
 {
     std::unique_lock lock { m_state->mutex };
     auto const pool = m_state->pool;
     lock.unlock();
     if (!pool)
-        return; // The shell ends.
-    if (auto const started = pool->run(std::move(task)); !started)
+        return true;
+    auto const started = pool->run(std::move(task));
+    if (!started)
         log_error(log_target, "Failed to start a task: {}", started.error().full_text());
+    return started.has_value();
 }
 
 Registration Shell::at_end(std::move_only_function<void()> function)

@@ -73,8 +73,9 @@ public:
     bool is_main_thread() const;
     // Runs it once on the main thread, `delay` from now. Undone as listen().
     Registration after(Clock::duration delay, std::move_only_function<void()>);
-    // Runs it on a thread of the growing pool: it may block for hours.
-    void spawn(std::move_only_function<void()>);
+    // Runs it on a thread of the growing pool: it may block for hours. False if the system gives no thread for it: a
+    // task that must not be lost is still with the caller, who runs it in place. At the end of the shell it is dropped.
+    bool spawn(std::move_only_function<void()>&&);
 
     // Runs at every orderly end, last first, 2 s for all, on a thread of its own: it must not wait for the main thread.
     Registration at_end(std::move_only_function<void()>);

@@ -56,7 +56,7 @@ void cancel_current_operation(Shell& shell)
         if (auto const held = shell.find<HeldModel>())
             held->release();
         if (auto const transcription = shell.find<TranscriptionManager>()) {
-            cancel_in_flight_request(transcription->engine());
+            transcription->cancel();
             transcription->unload_if_immediate("cancellation");
         }
         if (was_recording)

@@ -69,7 +69,10 @@ Result<TranscriptionManager::Run> TranscriptionManager::prepare_run(std::span<fl
     run.generation = m_engine.shared->cancel_generation; // before anything takes time
     {
         std::unique_lock lock { m_mutex };
-        m_changed.wait(lock, [&] { return !m_is_loading; });
+        auto const is_cancelled = [&] { return m_engine.shared->cancel_generation != run.generation; };
+        m_changed.wait(lock, [&] { return !m_is_loading || is_cancelled(); });
+        if (is_cancelled())
+            return std::unexpected(into_transcription_error(EngineError::cancelled()));
         auto loaded = m_engine.shared->loaded_model();
         if (!loaded)
             return fail(Error::Kind::Unavailable, "Model is not loaded for transcription.");

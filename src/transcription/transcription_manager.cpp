@@ -72,6 +72,8 @@ TranscriptionManager::TranscriptionManager(Shell& shell, std::shared_ptr<ModelMa
 bool TranscriptionManager::initiate_model_load(bool report_failure)
 {
     auto const id = m_models->selected_model();
+    if (id.empty())
+        return false;
     std::unique_lock lock { m_mutex };
     m_use.last_activity = Clock::now();
     if (m_is_loading || (m_current_model == id && m_engine.shared->loaded_model()))
@@ -87,6 +89,13 @@ bool TranscriptionManager::initiate_model_load(bool report_failure)
     if (report_failure)
         report_model_load_failure(id, loader.error());
     return false;
+}
+
+void TranscriptionManager::cancel()
+{
+    cancel_in_flight_request(*m_engine.shared);
+    std::lock_guard const lock { m_mutex }; // Whoever looks at the generation now waits before it hears of the change.
+    m_changed.notify_all();
 }
 
 void TranscriptionManager::load_in_background(std::string const& id, bool report_failure)

@@ -45,7 +45,8 @@ public:
     ~TranscriptionManager() = default;
 
     // Loads the chosen model in the background unless it is loaded or some load is under way; true if a load began.
-    // With `report_failure` the user gets to see why it came to nothing. Never blocks.
+    // With `report_failure` the user gets to see why it came to nothing. Without a chosen model nothing happens. Never
+    // blocks.
     bool initiate_model_load(bool report_failure);
     // While the guard lives, the model isn't unloaded for lack of use. Never blocks.
     Registration keep_loaded();
@@ -53,6 +54,9 @@ public:
     // Waits for a load that is under way, then for the engine: minutes for an hour of audio. `start` is when the user
     // began to wait. A cancel, and nothing else, fails with Cancelled.
     Result<TranscriptionOutput> transcribe_samples(Clock::time_point start, SharedSamples const&);
+
+    // Ends whatever transcribe_samples() does now, in the engine or while it waits for a load. Never blocks.
+    void cancel();
 
     // Unloads the model if the settings want that after each use. `reason` is for the log: "transcription". Never
     // blocks.
@@ -70,7 +74,7 @@ public:
     // The id of the loaded model, if there is one. Never blocks.
     std::optional<std::string> current_model();
 
-    // For cancel_in_flight_request, list_compute_devices and loaded_model.
+    // For list_compute_devices and loaded_model.
     EngineShared& engine() { return *m_engine.shared; }
 
 private:

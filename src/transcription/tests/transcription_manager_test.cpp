@@ -7,6 +7,10 @@
 #include "src/models/model_manager.h"
 #include "src/models/tests/gguf_file.h"
 #include "src/transcription/tests/stand_in_engine.h"
+#include "src/transcription/transcript_assembly.h"
+
+#include <semaphore>
+#include <thread>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -105,6 +109,29 @@ namespace {
                 "loading_failed second Complete model file not found: second", "loading_started unknown",
                 "loading_failed unknown Model not found: unknown", "loading_started small",
                 "loading_failed small Model not downloaded"));
+    }
+
+    TEST_F(Transcription, ACancelDoesNotWaitForTheLoad)
+    {
+        std::binary_semaphore is_loading { 0 }, may_end { 0 };
+        engine.on_load = [&](auto&) {
+            is_loading.release();
+            may_end.acquire();
+            return LoadedInfo {};
+        };
+        EXPECT_TRUE(manager->initiate_model_load(true));
+        is_loading.acquire();
+        std::string text;
+        std::atomic<bool> is_over = false;
+        auto const dictation = start_thread("dictation", [&](auto) {
+            text = transcribe();
+            is_over = true;
+        });
+        for (; !is_over; std::this_thread::yield())
+            manager->cancel();
+        EXPECT_EQ(text, into_transcription_error(EngineError::cancelled()).message);
+        may_end.release();
+        EXPECT_EQ(transcribe(), "text") << "the next one gets the model";
     }
 
     TEST_F(Transcription, AnUnloadDuringALoadWins)
