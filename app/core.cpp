@@ -4,6 +4,7 @@
 #include "src/desktop/notices.h"
 #include "src/desktop/overlay.h"
 #include "src/desktop/tray.h"
+#include "src/dictation/dictation.h"
 #include "src/dictation/transcription_coordinator.h"
 #include "src/history/history_manager.h"
 #include "src/models/model_manager.h"
@@ -49,6 +50,7 @@ void initialize_core_logic(Shell& shell, CliArgs const& args)
     auto const models = or_exit(shell, "model manager", ModelManager::create(shell, ModelManager::Selection::Stored));
     shell.manage(models);
     shell.manage(or_exit(shell, "transcription manager", TranscriptionManager::create(shell, models)));
+    shell.at_end([&shell] { keep_unfinished_dictations(shell); }).keep(); // Last of all: it may take its time.
     auto const audio = AudioRecordingManager::create(
         shell, [&shell](auto levels) { emit_mic_level(shell, levels); }, [](auto) {});
     shell.manage(audio);

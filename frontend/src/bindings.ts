@@ -654,7 +654,8 @@ export type NoticeCode =
   | "FilePostProcessFailed"
   | "NothingSelected"
   | "VoiceMissing"
-  | "ReadingFailed";
+  | "ReadingFailed"
+  | "HistoryFailed";
 
 export type NoticeLevel =
   /** Nothing came out, or Tarvo can't do its job. */

@@ -354,25 +354,24 @@ void paste_thread_main(Shell& shell, PasteRequest request)
         return end_dictation(shell, request.session);
     }
 
-    std::optional<NoticeCode> problem;
+    auto const is_delivered = result && !is_elevated;
+    auto const failure = [](NoticeCode code) {
+        return Notice { code, NoticeLevel::Error, NoticeSource::Dictation, {} };
+    };
+    std::optional<Notice> notice;
     if (is_elevated) {
         if (!result)
             log_warn(log_target, "Paste into an elevated window failed: {}", result.error().full_text());
-        problem = NoticeCode::PasteBlockedElevated;
+        notice = failure(NoticeCode::PasteBlockedElevated);
     } else if (!result) {
         log_error(actions_log_target, "Failed to paste transcription: {}", result.error().full_text());
-        problem = NoticeCode::PasteFailed;
+        notice = failure(NoticeCode::PasteFailed);
     } else {
         log_debug(actions_log_target, "Text pasted successfully in {}", duration_text(Clock::now() - started_at));
         if (request.session == current_dictation())
             clear_notice(shell, NoticeSource::Dictation);
-        if (request.post_process_failed)
-            problem = NoticeCode::PostProcessFailed;
+        notice = std::move(request.warning);
     }
-    auto const is_delivered = result && !is_elevated;
-    std::optional<Notice> notice;
-    if (problem)
-        notice = { *problem, is_delivered ? NoticeLevel::Warning : NoticeLevel::Error, NoticeSource::Dictation, {} };
     end_dictation(shell, request.session, notice);
     request.on_end(is_delivered);
 }

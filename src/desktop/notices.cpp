@@ -23,6 +23,7 @@ Type const& type_of<NoticeCode>()
         { "NothingSelected", NoticeCode::NothingSelected },
         { "VoiceMissing", NoticeCode::VoiceMissing },
         { "ReadingFailed", NoticeCode::ReadingFailed },
+        { "HistoryFailed", NoticeCode::HistoryFailed },
     };
     static constexpr Type type = enumeration<NoticeCode>("NoticeCode", "The pages have a text for each code.", names);
     return type;

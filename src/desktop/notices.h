@@ -17,7 +17,7 @@ enum class NoticeCode {
     NoMicrophone,
     MicrophoneSilent,
     MicPermissionDenied,
-    RecordingFailed,
+    RecordingFailed, // It didn't begin, or was cut short.
     ModelLoadFailed,
     NoModelSelected,
     PostProcessFailed,
@@ -26,6 +26,7 @@ enum class NoticeCode {
     NothingSelected,
     VoiceMissing,
     ReadingFailed,
+    HistoryFailed, // A dictation couldn't be saved.
 };
 enum class NoticeLevel {
     Error,   // Nothing came out, or the program can't do its job.

@@ -7,6 +7,7 @@
 #include "src/dictation/cancel.h"
 #include "src/dictation/dictation.h"
 #include "src/dictation/held_model.h"
+#include "src/dictation/transcription_coordinator.h"
 #include "src/models/model_manager.h"
 #include "src/recording/audio_feedback.h"
 #include "src/transcription/transcription_manager.h"
@@ -101,7 +102,11 @@ namespace {
             auto const session
                 = begin_dictation(shell, shows_live_text ? DictationState::Streaming : DictationState::Recording);
 
-            auto started = audio->try_start_recording(std::string { binding_id }, plan.vad);
+            auto started = audio->try_start_recording(std::string { binding_id }, plan.vad,
+                [weak = std::weak_ptr { shell.find<TranscriptionCoordinator>() }] {
+                    if (auto const coordinator = weak.lock())
+                        coordinator->send(coordinator_message::MicrophoneFailed {});
+                });
             if (started) {
                 shell.spawn([&shell, audio, started = std::move(*started)]() mutable {
                     await_microphone_ready(shell, *audio, started);
@@ -138,9 +143,11 @@ namespace {
 
             prepare_paste(shell);
             show_dictation(shell, DictationState::Transcribing);
-            shell.spawn([&shell, dictation, session = std::move(session)]() mutable {
+            std::move_only_function<void()> task = [&shell, dictation, session = std::move(session)]() mutable {
                 run_transcription_task(shell, dictation, std::move(session));
-            });
+            };
+            if (!shell.spawn(std::move(task)))
+                task(); // The microphone must not stay open.
             audio->restore_system_output();
             auto const settings = load_settings(shell);
             if (settings.audio_feedback)

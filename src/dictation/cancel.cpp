@@ -49,10 +49,13 @@ void cancel_current_operation(Shell& shell)
     log_info(utils, "Initiating operation cancellation...");
     CANCEL_SHORTCUT_ARMED = false;
     // A start that is opening its device may take 20 s to give way: no window and no key hook waits for that.
-    shell.spawn([&shell] {
+    std::move_only_function<void()> task = [&shell] {
         end_dictation(shell);
         auto const audio = shell.find<AudioRecordingManager>();
         auto const was_recording = audio && audio->cancel_recording();
+        // At once: until the coordinator knows, it may begin the press that it remembers.
+        if (auto const coordinator = shell.find<TranscriptionCoordinator>())
+            coordinator->send(coordinator_message::Cancelled { was_recording });
         if (auto const held = shell.find<HeldModel>())
             held->release();
         if (auto const transcription = shell.find<TranscriptionManager>()) {
@@ -62,10 +65,10 @@ void cancel_current_operation(Shell& shell)
         if (was_recording)
             end_dictation(shell); // That start may have shown its card meanwhile.
         sync_cancel_shortcut(shell);
-        if (auto const coordinator = shell.find<TranscriptionCoordinator>())
-            coordinator->send(coordinator_message::Cancelled { was_recording });
         log_info(utils, "Operation cancellation completed - returned to idle state");
-    });
+    };
+    if (!shell.spawn(std::move(task)))
+        task(); // The microphone must not stay open.
 }
 
 }

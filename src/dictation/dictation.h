@@ -59,8 +59,12 @@ struct Dictation {
     bool live_overlay = false;           // The card shows live text and stays as it is.
 };
 
-// Carries it to its end: stops the recording, has it transcribed, saves it, and hands the text to the focused
-// application. For a worker; blocks until the text is on its way.
+// Carries it to its end: stops the recording, has it transcribed, hands the text to the focused application, and saves
+// it. For a worker; blocks until all of that is done, while the guard goes once the text is on its way.
 void run_transcription_task(Shell&, Dictation const&, TranscriptionSessionGuard);
+
+// For the end of the program: what is being said, or was just said, is a recording then, which the next start shows in
+// the history. Blocks for 2 s at most.
+void keep_unfinished_dictations(Shell&);
 
 }

@@ -2,6 +2,7 @@
 
 #include "libs/base/log.h"
 #include "libs/base/text.h"
+#include "src/desktop/dictation_display.h"
 #include "src/dictation/actions.h"
 #include "src/dictation/cancel.h"
 #include "src/dictation/dictation_events.h"
@@ -63,10 +64,8 @@ std::optional<CoordinatorDecision> CoordinatorState::handle_press(Input const& i
         m_last_press_at = input.timestamp;
     }
     auto const is_toggle = input.activation == ShortcutActivation::Toggle;
-    if (is_processing()) {
-        handle_while_processing(input);
-        return {};
-    }
+    if (is_processing())
+        return handle_while_processing(input);
     auto const recording = std::get_if<Recording>(&m_stage);
     if (!recording) {
         m_stage = Recording { input.binding_id, input.timestamp, is_toggle };
@@ -84,7 +83,7 @@ std::optional<CoordinatorDecision> CoordinatorState::handle_press(Input const& i
     return {};
 }
 
-void CoordinatorState::handle_while_processing(Input const& input)
+std::optional<CoordinatorDecision> CoordinatorState::handle_while_processing(Input const& input)
 {
     auto const is_toggle = input.activation == ShortcutActivation::Toggle;
     if (!m_remembered_press && input.pressed) {
@@ -95,10 +94,20 @@ void CoordinatorState::handle_while_processing(Input const& input)
             m_remembered_press->binding_id);
     } else if (m_remembered_press && input.pressed && (m_remembered_press->start_locked || is_toggle)) {
         log_debug(log_target, "Forgetting remembered press for '{}'", input.binding_id);
-        m_remembered_press.reset();
+        auto const length = held(m_remembered_press->pressed_at, input.timestamp);
+        auto missed = forget_press();
+        if (length >= input.hold_threshold) // Else the user has changed their mind.
+            return missed;
     } else {
         log_debug(log_target, "Ignoring input for '{}': pipeline busy", input.binding_id);
     }
+    return {};
+}
+
+CoordinatorDecision CoordinatorState::forget_press()
+{
+    auto press = std::exchange(m_remembered_press, std::nullopt);
+    return { CoordinatorDecision::Kind::TellMissed, std::move(press->binding_id), std::move(press->shortcut) };
 }
 
 std::optional<CoordinatorDecision> CoordinatorState::handle_release(Input const& input, bool as_hold)
@@ -116,9 +125,7 @@ std::optional<CoordinatorDecision> CoordinatorState::handle_release(Input const&
         if (is_owner && recording)
             return resolve_tap_or_hold(input.binding_id, input.shortcut, input.timestamp, tap_limit(input));
     }
-    if (is_processing())
-        handle_while_processing(input);
-    return {};
+    return is_processing() ? handle_while_processing(input) : std::nullopt;
 }
 
 std::optional<CoordinatorDecision> CoordinatorState::release_expired()
@@ -133,15 +140,14 @@ std::optional<CoordinatorDecision> CoordinatorState::release_expired()
     if (!is_processing() || !m_remembered_press || m_remembered_press->binding_id != release->binding_id)
         return {};
     auto const length = held(m_remembered_press->pressed_at, release->released_at);
-    if (length < release->hold_threshold) {
-        log_debug(log_target, "Tap ({}) for '{}' while busy: will start locked on when the pipeline drains",
-            duration_text(length), release->binding_id);
-        m_remembered_press->start_locked = true;
-    } else {
+    if (length >= release->hold_threshold) {
         log_debug(log_target, "Forgetting remembered press for '{}': released after a {} hold while busy",
             release->binding_id, duration_text(length));
-        m_remembered_press.reset();
+        return forget_press();
     }
+    log_debug(log_target, "Tap ({}) for '{}' while busy: will start locked on when the pipeline drains",
+        duration_text(length), release->binding_id);
+    m_remembered_press->start_locked = true;
     return {};
 }
 
@@ -177,6 +183,17 @@ void CoordinatorState::handle(Cancelled const&)
     m_remembered_press.reset();
     if (!is_processing()) // That one lasts until its dictation says that it has finished.
         m_stage = Idle {};
+}
+
+std::optional<CoordinatorDecision> CoordinatorState::handle(MicrophoneFailed const&)
+{
+    auto const recording = std::get_if<Recording>(&m_stage);
+    if (!recording)
+        return {};
+    auto binding_id = std::move(recording->binding_id);
+    m_pending_release.reset();
+    m_stage = Processing {};
+    return stop_of(std::move(binding_id), {});
 }
 
 void CoordinatorState::begin_failed(std::string_view binding_id)
@@ -234,9 +251,19 @@ namespace {
     private:
         void serve(Input const& input) { apply(m_state.handle(input)); }
         void serve(ProcessingFinished const& finished) { apply(m_state.handle(finished)); }
+        void serve(MicrophoneFailed const& failed)
+        {
+            // The news may be of an earlier recording.
+            if (auto const audio = m_shell.find<AudioRecordingManager>(); audio && audio->recording_failed())
+                apply(m_state.handle(failed));
+        }
         void serve(Cancelled const& cancelled)
         {
             auto const tell = cancelled.was_recording || m_state.is_processing();
+            // A press that was remembered may have begun a recording since.
+            auto const audio = m_shell.find<AudioRecordingManager>();
+            if (m_state.is_recording() && audio && audio->recording_active())
+                cancel_current_operation(m_shell);
             m_state.handle(cancelled);
             if (tell)
                 emit_recording_state(m_shell, RecordingPhase::Cancelled);
@@ -246,6 +273,10 @@ namespace {
         {
             if (!decision)
                 return;
+            if (decision->kind == CoordinatorDecision::Kind::TellMissed)
+                return tell_user(m_shell,
+                    { NoticeCode::RecordingFailed, NoticeLevel::Warning, NoticeSource::Dictation,
+                        "The dictation before was still being transcribed. Please say it again." });
             auto const& binding_id = decision->binding_id;
             auto const action = m_find_action(binding_id);
             if (!action)

@@ -26,16 +26,20 @@ namespace coordinator_message {
     struct Cancelled {
         bool was_recording = false;
     };
+    struct MicrophoneFailed { };   // It broke off while it recorded.
     struct ProcessingFinished { }; // The text is on its way, or there is none.
 }
-using CoordinatorMessage
-    = std::variant<coordinator_message::Input, coordinator_message::Cancelled, coordinator_message::ProcessingFinished>;
+using CoordinatorMessage = std::variant<coordinator_message::Input, coordinator_message::Cancelled,
+    coordinator_message::MicrophoneFailed, coordinator_message::ProcessingFinished>;
 
 // ---- What it decides ----
 
-// A recording to begin or to end.
 struct CoordinatorDecision {
-    enum class Kind { Start, Stop } kind;
+    enum class Kind {
+        Start, // a recording
+        Stop,
+        TellMissed, // The user spoke while an earlier dictation was busy: nobody has heard it.
+    } kind;
     std::string binding_id;
     std::string shortcut;
     bool operator==(CoordinatorDecision const&) const = default;
@@ -47,6 +51,8 @@ class CoordinatorState {
 public:
     std::optional<CoordinatorDecision> handle(coordinator_message::Input const&);
     void handle(coordinator_message::Cancelled const&);
+    // Ends the recording, as the user's key would.
+    std::optional<CoordinatorDecision> handle(coordinator_message::MicrophoneFailed const&);
     // Begins the press that was remembered meanwhile, if there is one.
     std::optional<CoordinatorDecision> handle(coordinator_message::ProcessingFinished const&);
 
@@ -59,6 +65,7 @@ public:
     void recover(bool is_processing);
 
     bool is_processing() const { return std::holds_alternative<Processing>(m_stage); }
+    bool is_recording() const { return std::holds_alternative<Recording>(m_stage); }
     // The recording goes on without a key being held.
     bool is_locked() const
     {
@@ -92,7 +99,8 @@ private:
 
     std::optional<CoordinatorDecision> handle_press(coordinator_message::Input const&);
     std::optional<CoordinatorDecision> handle_release(coordinator_message::Input const&, bool as_hold);
-    void handle_while_processing(coordinator_message::Input const&);
+    std::optional<CoordinatorDecision> handle_while_processing(coordinator_message::Input const&);
+    CoordinatorDecision forget_press();
     std::optional<CoordinatorDecision> resolve_tap_or_hold(std::string const& binding_id, std::string const& shortcut,
         Clock::time_point released_at, Clock::duration hold_threshold);
 

@@ -362,6 +362,16 @@ std::optional<RecordedAudio> AudioRecordingManager::stop_recording(
     return recorded;
 }
 
+std::optional<RecordedAudio> AudioRecordingManager::take_last_recording()
+{
+    ++m_recording_generation;
+    std::lock_guard const lock { m_mutex };
+    if (m_state != State::Recording)
+        return std::nullopt;
+    m_state = State::Stopping; // For good.
+    return collect_recording();
+}
+
 bool AudioRecordingManager::cancel_recording()
 {
     auto const was_active = m_recording_active.load();

@@ -89,6 +89,8 @@ public:
     // What was recorded, or nothing when another binding's recording runs, or none, or it was cancelled since
     // `cancel_generation` was read. Blocks for the extra recording buffer, then briefly.
     std::optional<RecordedAudio> stop_recording(std::string_view binding_id, std::uint64_t cancel_generation);
+    // For the end of the program: what is recorded now, whoever began it. No other recording begins afterwards.
+    std::optional<RecordedAudio> take_last_recording();
     // Throws the recording away. True if one was active. Blocks while a start is under way.
     bool cancel_recording();
 

@@ -27,6 +27,7 @@ const messages: Record<NoticeCode, Message> = {
   NothingSelected: { title: "errors.nothingSelectedTitle", explanation: "errors.nothingSelected" },
   VoiceMissing: { title: "errors.voiceMissingTitle", explanation: "errors.voiceMissing" },
   ReadingFailed: { title: "errors.readingFailedTitle" },
+  HistoryFailed: { title: "errors.historyFailedTitle" },
 };
 
 /** A notice in the user's words. */

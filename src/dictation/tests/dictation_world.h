@@ -43,6 +43,7 @@ struct DictationWorld {
     std::shared_ptr<NoticeStore> notices = std::make_shared<NoticeStore>();
     StandInEngine engine;
     bool can_record = true;
+    std::function<void()> end_recording; // Without one the shortcut is pressed again.
     Shell shell;
 
     explicit DictationWorld(std::shared_ptr<recorder::FakeMicrophone> m = std::make_shared<recorder::FakeMicrophone>(),
@@ -90,8 +91,13 @@ struct DictationWorld {
                 coordinator->send_toggle(binding_id);
                 wait_until([&] { return can_record ? audio->recording_active() : !notices->notices().empty(); });
                 if (can_record) {
-                    wait_until([&, before = microphone->heard + 200] { return microphone->heard > before; });
-                    coordinator->send_toggle(binding_id);
+                    wait_until([&, before = microphone->heard + 200] {
+                        return microphone->heard > before || microphone->quiet;
+                    });
+                    if (end_recording)
+                        end_recording();
+                    else
+                        coordinator->send_toggle(binding_id);
                     wait_until([&] { return !audio->recording_active(); });
                 }
                 wait_until([&] {

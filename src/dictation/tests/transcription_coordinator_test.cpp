@@ -8,10 +8,11 @@ namespace {
     using namespace coordinator_message;
     using enum ShortcutActivation;
 
-    // One event at a time in milliseconds, and what the coordinator does then: "start", "stop", "lock" or nothing.
+    // One event at a time in milliseconds, and what the coordinator does then: "start", "stop", "lock", "tell" or
+    // nothing.
     struct Step {
         int ms;
-        char const* event; // "press", "release", "cancel", "drained"; a capital means the other binding
+        char const* event; // "press", "release", "cancel", "unplug", "drained"; a capital means the other binding
         char const* effect = "";
     };
     struct Case {
@@ -29,8 +30,9 @@ namespace {
             std::string effect;
             bool was_locked = state.is_locked();
             auto const note = [&](std::optional<CoordinatorDecision> const& decision) {
+                static constexpr char const* effects[] = { "start ", "stop ", "tell " };
                 if (decision)
-                    effect += decision->kind == CoordinatorDecision::Kind::Start ? "start " : "stop ";
+                    effect += effects[static_cast<int>(decision->kind)];
                 if (!was_locked && state.is_locked())
                     effect += "lock ";
                 was_locked = state.is_locked();
@@ -40,6 +42,8 @@ namespace {
                 note(state.release_expired());
             if (event == "cancel")
                 state.handle(Cancelled { true });
+            else if (event == "unplug")
+                note(state.handle(MicrophoneFailed {}));
             else if (event == "drained")
                 note(state.handle(ProcessingFinished {}));
             else if (event != "wait")
@@ -82,9 +86,15 @@ namespace {
             { "and forgotten by a second one", Toggle,
                 { { 0, "press", "start lock" }, { 500, "press", "stop" }, { 700, "press" }, { 800, "press" },
                     { 900, "drained" } } },
+            { "unless the user has spoken in between: nobody heard it", Toggle,
+                { { 0, "press", "start lock" }, { 500, "press", "stop" }, { 700, "press" }, { 1800, "press", "tell" },
+                    { 1900, "drained" } } },
             { "a hold that is over before the pipeline is free comes to nothing", PushToTalk,
                 { { 0, "press", "start" }, { 500, "release" }, { 560, "wait", "stop" }, { 700, "press" },
-                    { 800, "release" }, { 860, "wait" }, { 900, "drained" } } },
+                    { 800, "release" }, { 860, "wait", "tell" }, { 900, "drained" } } },
+            { "the microphone breaks off: the key's release means nothing any more", PushToTalk,
+                { { 0, "press", "start" }, { 500, "unplug", "stop" }, { 800, "release" }, { 860, "wait" },
+                    { 900, "drained" }, { 950, "unplug" } } },
             { "a hold that isn't becomes a recording", PushToTalk,
                 { { 0, "press", "start" }, { 500, "release" }, { 560, "wait", "stop" }, { 700, "press" },
                     { 900, "drained", "start" }, { 1500, "release" }, { 1550, "wait", "stop" } } },
