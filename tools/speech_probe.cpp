@@ -2,15 +2,20 @@
 //
 //     build/speech_probe chunks speech.wav --vad earshot      where a long recording is cut
 //     echo "um, hi alise" | build/speech_probe clean --set 'custom_words=["Alice"]'
+//     echo "hi alise" | build/speech_probe rewrite http://localhost:11434/v1 llama3
 
 #include "libs/base/log_targets.h"
 #include "libs/base/text.h"
+#include "libs/platform/fake/store_file.h"
+#include "libs/shell/shell.h"
+#include "src/post_processing/post_processing.h"
 #include "src/settings/settings.h"
 #include "src/text_clean_up/clean_up.h"
 #include "src/voice_activity/chunking.h"
 #include "tools/setting_option.h"
 #include "tools/speech_file.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <iostream>
 #include <iterator>
@@ -25,6 +30,7 @@ constexpr auto usage = R"(Usage: speech_probe COMMAND
 
   chunks WAV [--vad silero|earshot]              prints speech, pauses and cuts, in seconds
   clean [--language CODE] [--set KEY=VALUE]...   cleans the text of standard input as these settings want it
+  rewrite [--set KEY=VALUE]... URL MODEL         has it rewritten by a language model; fails with the same text
 )";
 
 int report(std::string_view error)
@@ -89,6 +95,30 @@ int clean(std::span<char* const> options)
     fmt::print("{}\n", post_process_transcript(to_valid_utf8(text), settings, evidence, {}, false));
     return 0;
 }
+
+int rewrite(std::span<char* const> options)
+{
+    auto settings = get_default_settings();
+    for (; options.size() >= 4 && options[0] == std::string_view { "--set" }; options = options.subspan(2))
+        if (auto const applied = apply_setting_option(settings, options[1]); !applied)
+            return report(applied.error().message);
+    if (options.size() != 2)
+        return report("rewrite needs an address and a model");
+    auto const provider
+        = std::ranges::find(settings.post_process_providers, std::string { "custom" }, &PostProcessProvider::id);
+    provider->base_url = options[0];
+    settings.post_process_provider_id = provider->id;
+    settings.post_process_models[provider->id] = options[1];
+    settings.post_process_selected_prompt_id = settings.post_process_prompts.front().id;
+
+    Shell shell;
+    shell.manage(fake_settings_store());
+    update_settings(shell, [&](AppSettings& stored) { stored = settings; });
+    std::string text { std::istreambuf_iterator { std::cin }, {} };
+    auto const outcome = post_process_with_timeout(shell, std::string { trim(text) }, true, {});
+    fmt::print("{}\n", outcome.text);
+    return outcome.post_process_failed;
+}
 }
 
 int main(int argc, char** argv)
@@ -103,6 +133,8 @@ int main(int argc, char** argv)
             return print_chunks(arguments[1], *backend);
     if (command == "clean")
         return clean(arguments.subspan(1));
+    if (command == "rewrite")
+        return rewrite(arguments.subspan(1));
     fmt::print(stderr, "{}", usage);
     return 1;
 }

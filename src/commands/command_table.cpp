@@ -78,8 +78,7 @@ std::span<Command const> command_table()
             change_post_process_api_key_setting),
         command("change_post_process_model_setting", "", { "provider_id", "model" }, change_post_process_model_setting),
         command("set_post_process_provider", "", { "provider_id" }, set_post_process_provider),
-        task("fetch_post_process_models", "", { "provider_id" },
-            not_available<Result<std::vector<std::string>>(std::string)>),
+        task("fetch_post_process_models", "", { "provider_id" }, fetch_post_process_models),
         command("add_post_process_prompt", "", { secret("name"), secret("prompt") }, add_post_process_prompt),
         command(
             "update_post_process_prompt", "", { "id", secret("name"), secret("prompt") }, update_post_process_prompt),

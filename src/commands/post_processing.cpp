@@ -1,5 +1,8 @@
 #include "src/commands/post_processing.h"
 
+#include "libs/base/text.h"
+#include "src/post_processing/llm_client.h"
+
 #include <algorithm>
 #include <chrono>
 
@@ -84,6 +87,22 @@ Result<> set_post_process_provider(Shell& shell, std::string id)
         settings.post_process_provider_id = id;
         return {};
     });
+}
+
+Result<std::vector<std::string>> fetch_post_process_models(Shell& shell, std::string id)
+{
+    auto const settings = load_settings(shell);
+    auto const provider = std::ranges::find(settings.post_process_providers, id, &PostProcessProvider::id);
+    if (provider == settings.post_process_providers.end())
+        return fail(fmt::format("Provider '{}' not found", id));
+    if (id == "apple_intelligence")
+        return fail("Apple Intelligence is only available on Apple silicon Macs running macOS 15 or later.");
+    auto const key = settings.post_process_api_keys.find(id);
+    std::string const api_key = key == settings.post_process_api_keys.end() ? "" : key->second.text();
+    if (trim(api_key).empty() && !is_custom(*provider))
+        return fail(fmt::format(
+            "API key is required for {}. Please add an API key to list available models.", provider->label));
+    return list_models(*provider, api_key, {});
 }
 
 Result<LLMPrompt> add_post_process_prompt(Shell& shell, std::string name, std::string prompt)

@@ -11,6 +11,9 @@ Result<> change_post_process_api_key_setting(Shell&, std::string provider_id, st
 Result<> change_post_process_model_setting(Shell&, std::string provider_id, std::string model);
 Result<> set_post_process_provider(Shell&, std::string provider_id);
 
+// What the provider offers, in its own order. Blocks until it has answered.
+Result<std::vector<std::string>> fetch_post_process_models(Shell&, std::string provider_id);
+
 Result<LLMPrompt> add_post_process_prompt(Shell&, std::string name, std::string prompt);
 Result<> update_post_process_prompt(Shell&, std::string id, std::string name, std::string prompt);
 Result<> delete_post_process_prompt(Shell&, std::string id);
