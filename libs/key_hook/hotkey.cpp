@@ -111,6 +111,13 @@ Result<Hotkey> parse_hotkey(std::string_view text)
     return hotkey;
 }
 
+Result<> check_hotkey(Hotkey const& hotkey)
+{
+    if (is_plain_click(hotkey.modifiers, hotkey.key))
+        return fail(Error::Kind::Malformed, "A click alone can't be a shortcut: add Ctrl, Alt, Shift or Super");
+    return {};
+}
+
 static std::string modifiers_text(Modifiers modifiers)
 {
     struct Kind {

@@ -17,6 +17,9 @@ namespace sorvek {
 // are an error. The error names the part that makes no sense, and is fit for the user.
 Result<Hotkey> parse_hotkey(std::string_view text);
 
+// Whether the user can have this as a shortcut. The error is fit for the user.
+Result<> check_hotkey(Hotkey const&);
+
 // "Ctrl+ShiftRight+Space". parse_hotkey() gives the same hotkey back.
 std::string hotkey_text(Hotkey const&);
 

@@ -8,6 +8,8 @@ namespace sorvek {
 
 Result<HotkeyId> HotkeyRegistry::add(Hotkey const& hotkey)
 {
+    if (auto const possible = check_hotkey(hotkey); !possible)
+        return std::unexpected(possible.error());
     for (auto const& [id, entry] : m_hotkeys) {
         if (entry.hotkey == hotkey) {
             return fail(Error::Kind::Unavailable,

@@ -18,7 +18,7 @@ struct HotkeyEvent {
 // Decides which hotkeys an event of the keys presses or releases.
 class HotkeyRegistry {
 public:
-    // Fails if there is an equal one.
+    // Fails if there is an equal one, or if it can't be a hotkey.
     Result<HotkeyId> add(Hotkey const&);
     // One that is held gets no release any more.
     void remove(HotkeyId id) { m_hotkeys.erase(id); }

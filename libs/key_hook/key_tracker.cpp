@@ -16,13 +16,10 @@ KeyTracker::Result KeyTracker::handle(KeyInput const& input)
             result.events.push_back({ held, {}, input.is_down });
         break;
     }
-    case KeyInput::Kind::MainKey: {
-        // Clicks alone are none of our business.
-        bool const is_click = input.key == Key::MouseLeft || input.key == Key::MouseRight;
-        if (!is_click || m_modifiers != no_modifiers)
+    case KeyInput::Kind::MainKey:
+        if (!is_plain_click(m_modifiers, input.key))
             result.events.push_back({ m_modifiers, input.key, input.is_down });
         break;
-    }
     case KeyInput::Kind::AltGrControl:
         m_altgr_active = input.is_down;
         break;

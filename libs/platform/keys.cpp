@@ -13,10 +13,16 @@ bool modifiers_match(Modifiers hotkey, Modifiers held)
     });
 }
 
+bool is_plain_click(Modifiers held, std::optional<Key> key)
+{
+    return held == no_modifiers && (key == Key::MouseLeft || key == Key::MouseRight);
+}
+
 bool should_block(std::span<Hotkey const> hotkeys, Modifiers held, std::optional<Key> key)
 {
-    return std::ranges::any_of(
-        hotkeys, [&](Hotkey const& hotkey) { return hotkey.key == key && modifiers_match(hotkey.modifiers, held); });
+    return !is_plain_click(held, key) && std::ranges::any_of(hotkeys, [&](Hotkey const& hotkey) {
+        return hotkey.key == key && modifiers_match(hotkey.modifiers, held);
+    });
 }
 
 }

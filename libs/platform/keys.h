@@ -67,6 +67,8 @@ struct Hotkey {
 };
 // Whether a hotkey's modifiers are held, and no others. One that names a side tolerates the other side with it.
 bool modifiers_match(Modifiers hotkey, Modifiers held);
+// A left or right click without any modifier is no hotkey: it is what the user would need to get rid of one.
+bool is_plain_click(Modifiers held, std::optional<Key>);
 // Whether the press of `key`, or of a modifier, completes a hotkey when these modifiers are held after it.
 bool should_block(std::span<Hotkey const>, Modifiers held, std::optional<Key> key);
 

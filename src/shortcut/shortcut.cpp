@@ -108,9 +108,10 @@ Result<> validate_shortcut(std::string_view shortcut, KeyboardImplementation imp
     case KeyboardImplementation::TarvoKeys:
         if (trim(shortcut).empty())
             return fail(Error::Kind::Malformed, "Shortcut cannot be empty");
-        if (auto const hotkey = parse_hotkey(shortcut); !hotkey)
+        if (auto const hotkey = parse_hotkey(shortcut))
+            return check_hotkey(*hotkey);
+        else
             return std::unexpected(hotkey.error().with_context("Invalid shortcut for TarvoKeys"));
-        return {};
     case KeyboardImplementation::None:
         return {};
     }

@@ -63,7 +63,7 @@ namespace {
             // A release that nobody reported is noticed with the next key.
             { "ctrl+super", "+ctrl_left +super_left ~super_left +a", "+ctrl+super -ctrl+super " },
             { "a", "+ctrl_left ~ctrl_left +a", "+a " },
-            { "mouseleft alt+mouseleft", "+mouseleft -mouseleft +alt_left +mouseleft -mouseleft",
+            { "alt+mouseleft", "+mouseleft -mouseleft +alt_left +mouseleft -mouseleft",
                 "+alt+mouseleft -alt+mouseleft " },
             { "altgr+e", "+altgr_ctrl +alt_right +e -e", "+altgr+e -altgr+e " },
             // What is typed on a locked screen is a password, and keys held since before never come up.
@@ -112,11 +112,14 @@ namespace {
         EXPECT_EQ(reports, "+escape -escape ");
     }
 
-    TEST_F(Hotkeys, AreTakenOnlyOnce)
+    TEST_F(Hotkeys, AreRefusedWhenTakenOrNeededForEverything)
     {
         auto const first = add("shift+space");
-        auto const second = manager->add({ Modifiers::SHIFT, Key::Space }, [](bool) {});
-        EXPECT_EQ(second.error().message, "Hotkey already registered: Shift+Space (id: HotkeyId(0))");
+        for (auto const& [hotkey, error] : std::initializer_list<std::pair<Hotkey, char const*>> {
+                 { { Modifiers::SHIFT, Key::Space }, "Hotkey already registered: Shift+Space (id: HotkeyId(0))" },
+                 { { {}, Key::MouseLeft }, "A click alone can't be a shortcut: add Ctrl, Alt, Shift or Super" },
+                 { { {}, Key::MouseRight }, "A click alone can't be a shortcut: add Ctrl, Alt, Shift or Super" } })
+            EXPECT_EQ(manager->add(hotkey, [](bool) {}).error().message, error);
     }
 
     TEST_F(Hotkeys, OutliveAFailingHandler)

@@ -69,6 +69,7 @@ namespace {
             { us, { { OPT, Key::MouseX1 } }, 4, { true, 8, alt }, Certain },
             { keymap("de"), { { OPT, Key::E } }, 12, { false, 26, alt_gr }, Certain },
             { us, { { FN, Key::E } }, 0, {}, Certain },
+            { us, { { {}, Key::MouseLeft }, { {}, Key::MouseRight } }, 0, {}, Certain },
         };
         for (auto const& c : cases) {
             auto const plan = plan_grabs(c.keymap, c.hotkeys);

@@ -70,6 +70,8 @@ namespace {
         EXPECT_EQ(change_binding(shell, "transcribe", "f9+").value().success, true);
         EXPECT_EQ(change_binding(shell, "transcribe", "ctrl+foo").error().full_text(),
             "Invalid shortcut for TarvoKeys: Unknown key: foo");
+        EXPECT_EQ(change_binding(shell, "transcribe", "mouse1").error().message,
+            "A click alone can't be a shortcut: add Ctrl, Alt, Shift or Super");
         EXPECT_EQ(change_binding(shell, "transcribe", "f8")->error,
             "Failed to register shortcut: Failed to register hotkey: Hotkey already registered: F8 (id: HotkeyId(2))");
         EXPECT_EQ(stored("transcribe").current_binding, "f9+");
