@@ -9,51 +9,76 @@ namespace sorvek {
 
 static constexpr auto log_target = "tarvo_app_lib::shortcut::tarvo_keys";
 
+static void call_handlers(std::stop_token const& stop, Receiver<std::move_only_function<void()>> calls)
+{
+    while (!stop.stop_requested()) {
+        auto call = calls.receive(Clock::never, stop);
+        if (!call)
+            return;
+        try {
+            (*call)();
+        } catch (std::exception const& exception) {
+            log_error(log_target, "A hotkey's action failed: {}", exception.what());
+        }
+    }
+}
+
 Result<std::unique_ptr<HotkeyManager>> HotkeyManager::start(std::unique_ptr<Keyboard> keyboard)
 {
-    auto [sender, receiver] = make_channel<Request>();
-    std::unique_ptr<HotkeyManager> manager { new HotkeyManager { std::move(keyboard), std::move(sender) } };
-    auto thread = start_thread(
-        "hotkeys", [&manager = *manager, receiver = std::move(receiver)](std::stop_token const& stop) mutable {
-            manager.listen(stop, std::move(receiver));
+    auto [request_sender, requests] = make_channel<Task>();
+    auto [call_sender, calls] = make_channel<Task>();
+    std::unique_ptr<HotkeyManager> manager { new HotkeyManager {
+        std::move(keyboard), std::move(request_sender), std::move(call_sender) } };
+    auto calling = start_thread("hotkey-handlers",
+        [calls = std::move(calls)](std::stop_token const& stop) mutable { call_handlers(stop, std::move(calls)); });
+    if (!calling)
+        return std::unexpected(calling.error());
+    manager->m_calling = std::move(*calling);
+    auto hearing = start_thread(
+        "hotkeys", [&manager = *manager, requests = std::move(requests)](std::stop_token const& stop) mutable {
+            manager.hear(stop, std::move(requests));
         });
-    if (!thread)
-        return std::unexpected(thread.error());
-    manager->m_thread = std::move(*thread);
+    if (!hearing)
+        return std::unexpected(hearing.error());
+    manager->m_hearing = std::move(*hearing);
     return manager;
 }
 
-HotkeyManager::HotkeyManager(std::unique_ptr<Keyboard> keyboard, Sender<Request> requests)
+HotkeyManager::HotkeyManager(std::unique_ptr<Keyboard> keyboard, Sender<Task> requests, Sender<Task> calls)
     : m_keyboard(std::move(keyboard))
     , m_requests(std::move(requests))
+    , m_calls(std::move(calls))
 {
 }
 
 HotkeyManager::~HotkeyManager()
 {
-    m_thread.request_stop();
+    m_hearing.request_stop();
     m_keyboard->wake();
 }
 
 Result<Registration> HotkeyManager::add(Hotkey const& hotkey, Handler handler)
 {
     HotkeyId id {};
-    auto const added = run([&]() -> Result<> {
+    bool is_news = false; // that another program has it, too
+    auto const added = ask_hook([&]() -> Result<> {
         auto const registered = m_registry.add(hotkey);
         if (!registered)
             return std::unexpected(registered.error());
         id = *registered;
-        m_handlers[id] = std::move(handler);
+        m_handlers[id] = std::make_shared<Handler>(std::move(handler));
         if (!m_keyboard->swallow(m_registry.hotkeys()) && std::ranges::find(m_shared, hotkey) == m_shared.end()) {
             m_shared.push_back(hotkey);
-            log_warn(log_target, "Another program has taken {}, too: it goes on getting it", hotkey_text(hotkey));
+            is_news = true;
         }
         return {};
     });
     if (!added)
         return std::unexpected(added.error());
+    if (is_news)
+        log_warn(log_target, "Another program has taken {}, too: it goes on getting it", hotkey_text(hotkey));
     return Registration { [this, id] {
-        (void)run([&]() -> Result<> {
+        (void)ask_hook([&]() -> Result<> {
             m_registry.remove(id);
             m_handlers.erase(id);
             m_keyboard->swallow(m_registry.hotkeys());
@@ -64,15 +89,27 @@ Result<Registration> HotkeyManager::add(Hotkey const& hotkey, Handler handler)
 
 Result<> HotkeyManager::run(std::function<Result<>()> const& action)
 {
-    if (m_thread.is_current())
+    if (m_calling.is_current())
         return action();
+    auto [answer, pending] = make_reply<Result<>>();
+    auto const asked = ask_hook([&]() -> Result<> {
+        (void)m_calls.send([&action, answer = std::move(answer)]() mutable { answer(action()); });
+        return {};
+    });
+    if (!asked)
+        return asked;
+    return pending.wait().value_or(fail(Error::Kind::Closed, "The key hook has ended"));
+}
+
+Result<> HotkeyManager::ask_hook(std::function<Result<>()> const& action)
+{
     auto [answer, pending] = make_reply<Result<>>();
     (void)m_requests.send([&action, answer = std::move(answer)]() mutable { answer(action()); });
     m_keyboard->wake();
     return pending.wait().value_or(fail(Error::Kind::Closed, "The key hook has ended"));
 }
 
-void HotkeyManager::listen(std::stop_token const& stop, Receiver<Request> requests)
+void HotkeyManager::hear(std::stop_token const& stop, Receiver<Task> requests)
 {
     while (!stop.stop_requested()) {
         if (auto const input = m_keyboard->next()) {
@@ -98,15 +135,10 @@ void HotkeyManager::handle(KeyInput const& input)
 void HotkeyManager::report(std::vector<HotkeyEvent> const& events)
 {
     for (auto const& [id, is_pressed] : events) {
-        auto const found = m_handlers.find(id);
-        if (found == m_handlers.end())
-            continue;                       // An earlier handler has removed it.
-        auto const handler = found->second; // It may remove itself.
-        try {
-            handler(is_pressed);
-        } catch (std::exception const& exception) {
-            log_error(log_target, "A hotkey's action failed: {}", exception.what());
-        }
+        (void)m_calls.send([called = std::weak_ptr { m_handlers.at(id) }, is_pressed] {
+            if (auto const handler = called.lock()) // It hasn't been removed meanwhile.
+                (*handler)(is_pressed);
+        });
     }
 }
 

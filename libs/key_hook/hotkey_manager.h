@@ -11,40 +11,46 @@ namespace sorvek {
 //     auto manager = HotkeyManager::start(std::move(keyboard));
 //     auto record = (*manager)->add(*parse_hotkey("ctrl+super"), [](bool is_pressed) { … });
 //
-// One thread hears the keys and calls the handlers. It never waits for anything else, and sleeps while no key is
-// pressed. Any thread may call any member; on that one thread a call is carried out in place.
+// One thread hears the keys, and another one calls the handlers. Some presses reach no application before the first has
+// looked at them: it waits for nothing else, not even for the log, and sleeps while no key is pressed. Any thread may
+// call any member.
 class HotkeyManager {
 public:
-    // Must be quick, and never wait for the main thread: that may be waiting for an add().
+    // A slow one holds up the other handlers, but no key. It must never wait for a thread that may be waiting in run().
     using Handler = std::function<void(bool is_pressed)>;
 
     static Result<std::unique_ptr<HotkeyManager>> start(std::unique_ptr<Keyboard>);
     ~HotkeyManager();
 
-    // Holds until the registration is gone, which must not outlive the manager. Fails if the hotkey is taken here. One
+    // Holds until the registration is gone, which must not outlive the manager. Then the handler isn't called again,
+    // but it may be running, unless that is undone on the handlers' own thread. Fails if the hotkey is taken here. One
     // that another program has taken works all the same; the log says so.
     Result<Registration> add(Hotkey const&, Handler);
 
-    // Carries out something between two events of the keys, and waits for it.
+    // Carries out something on the handlers' thread, after what the keys have called for by now, and waits for it.
     Result<> run(std::function<Result<>()> const&);
 
 private:
-    using Request = std::move_only_function<void()>;
+    using Task = std::move_only_function<void()>;
 
-    HotkeyManager(std::unique_ptr<Keyboard>, Sender<Request>);
-    void listen(std::stop_token const&, Receiver<Request>);
+    HotkeyManager(std::unique_ptr<Keyboard>, Sender<Task> requests, Sender<Task> calls);
+    // Carries out something between two events of the keys, and waits for it.
+    Result<> ask_hook(std::function<Result<>()> const&);
+    void hear(std::stop_token const&, Receiver<Task> requests);
     void handle(KeyInput const&);
     void report(std::vector<HotkeyEvent> const&);
 
     std::unique_ptr<Keyboard> const m_keyboard;
-    Sender<Request> const m_requests;
-    // The thread's own.
+    Sender<Task> const m_requests; // for the thread that hears the keys
+    Sender<Task> const m_calls;    // for the handlers' thread
+    // For the thread that hears the keys.
     KeyTracker m_tracker;
     HotkeyRegistry m_registry;
-    std::map<HotkeyId, Handler> m_handlers;
+    std::map<HotkeyId, std::shared_ptr<Handler>> m_handlers;
     std::vector<Hotkey> m_shared; // those that the log has told of
 
-    Thread m_thread;
+    Thread m_calling;
+    Thread m_hearing;
 };
 
 }

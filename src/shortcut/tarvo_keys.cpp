@@ -33,13 +33,11 @@ Result<> TarvoKeysState::register_key_hook_binding(ShortcutBinding const& bindin
         auto const hotkey = parse_hotkey(shortcut);
         if (!hotkey)
             return std::unexpected(hotkey.error().with_context(fmt::format("Failed to parse hotkey '{}'", shortcut)));
-        auto added = m_manager->add(*hotkey, [this, id = binding.id, shortcut](bool is_pressed) {
-            log_debug(log_target, "tarvo-keys event: binding={}, hotkey={}, state={}", id, shortcut,
-                is_pressed ? "Pressed" : "Released");
-            m_listener(m_shell, id, shortcut, is_pressed);
-        });
+        auto added = m_manager->add(
+            *hotkey, [this, id = binding.id, shortcut](bool is_pressed) { on_hotkey(id, shortcut, is_pressed); });
         if (!added)
             return std::unexpected(added.error().with_context("Failed to register hotkey"));
+        release(binding.id);
         m_registered.insert_or_assign(binding.id, std::move(*added));
         log_debug(log_target, "Registered tarvo-keys shortcut: {} -> {}", binding.id, hotkey_text(*hotkey));
         return {};
@@ -51,8 +49,27 @@ Result<> TarvoKeysState::unregister_key_hook_binding(std::string const& binding_
     return m_manager->run([&]() -> Result<> {
         if (m_registered.erase(binding_id) > 0)
             log_debug(log_target, "Unregistered tarvo-keys shortcut: {}", binding_id);
+        release(binding_id);
         return {};
     });
+}
+
+void TarvoKeysState::on_hotkey(std::string const& binding_id, std::string const& shortcut, bool is_pressed)
+{
+    log_debug(log_target, "tarvo-keys event: binding={}, hotkey={}, state={}", binding_id, shortcut,
+        is_pressed ? "Pressed" : "Released");
+    if (is_pressed)
+        m_held[binding_id] = shortcut;
+    else
+        m_held.erase(binding_id);
+    m_listener(m_shell, binding_id, shortcut, is_pressed);
+}
+
+// Nobody will hear of the keys' own release any more, and a recording must not go on without it.
+void TarvoKeysState::release(std::string const& binding_id)
+{
+    if (auto const held = m_held.find(binding_id); held != m_held.end())
+        on_hotkey(binding_id, std::string { held->second }, false);
 }
 
 }

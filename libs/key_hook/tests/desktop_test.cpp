@@ -3,6 +3,7 @@
 #include "libs/platform/linux/x11.h"
 #include "libs/platform/linux/x11_keyboard.h"
 
+#include <future>
 #include <sstream>
 
 #include <fmt/format.h>
@@ -65,6 +66,8 @@ namespace {
         }
         ~Logind() { g_object_unref(m_bus); }
 
+        static inline std::atomic<bool> is_locked = false;
+
         void send(char const* signal)
         {
             g_dbus_connection_emit_signal(m_bus, nullptr, "/org/freedesktop/login1/session/_37",
@@ -77,11 +80,16 @@ namespace {
         {
             if (!is_incoming || g_dbus_message_get_message_type(message) != G_DBUS_MESSAGE_TYPE_METHOD_CALL)
                 return message;
-            bool const is_property = g_dbus_message_get_member(message) == std::string_view { "Get" };
             auto* const reply = g_dbus_message_new_method_reply(message);
-            g_dbus_message_set_body(reply,
-                is_property ? g_variant_new("(v)", g_variant_new_string("7"))
-                            : g_variant_new("(o)", "/org/freedesktop/login1/session/_37"));
+            auto* body = g_variant_new("(o)", "/org/freedesktop/login1/session/_37");
+            if (g_dbus_message_get_member(message) == std::string_view { "Get" }) {
+                char const* property = nullptr;
+                g_variant_get(g_dbus_message_get_body(message), "(&s&s)", nullptr, &property);
+                body = g_variant_new("(v)",
+                    property == std::string_view { "Id" } ? g_variant_new_string("7")
+                                                          : g_variant_new_boolean(is_locked));
+            }
+            g_dbus_message_set_body(reply, body);
             g_dbus_connection_send_message(bus, reply, G_DBUS_SEND_MESSAGE_FLAGS_NONE, nullptr, nullptr);
             g_object_unref(reply);
             g_object_unref(message);
@@ -98,14 +106,19 @@ namespace {
                 [&, hotkey](bool is_pressed) { reports += (is_pressed ? "+" : "-") + hotkey + " "; });
         }
         // "+38 -38" presses and releases the key with this code.
-        void type(std::string const& script)
+        void type(std::string const& script, std::function<void()> const& after_each)
         {
             std::istringstream keys { script };
             for (std::string key; keys >> key;) {
                 xcb_test_fake_input(user, key[0] == '+' ? XCB_KEY_PRESS : XCB_KEY_RELEASE,
                     static_cast<std::uint8_t>(std::stoi(key.substr(1))), XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
-                settle();
+                after_each();
             }
+            xcb_flush(user);
+        }
+        void type(std::string const& script)
+        {
+            type(script, [&] { settle(); });
         }
         std::string application_gets(std::string const& script)
         {
@@ -165,6 +178,25 @@ namespace {
         EXPECT_EQ(application_gets("+75 -75"), "+75 -75 ");
     }
 
+    TEST_F(DesktopHotkeys, LetTypingGoOnWhileAHandlerHangs)
+    {
+        application();
+        std::promise<void> called, goes_on;
+        auto const f9 = manager->add({ {}, Key::F9 }, [&](bool is_pressed) {
+            if (is_pressed) {
+                called.set_value();
+                goes_on.get_future().wait();
+            }
+        });
+        auto const one_sided = add("ctrl_left+a"); // Its presses wait until they are looked at.
+        type("+75 -75", [] {});
+        called.get_future().wait();
+        type("+105 +38 -38 -105 +201 -201", [] {});
+        EXPECT_EQ(application().keys_until(201), "+105 +38 -38 -105 ");
+        goes_on.set_value();
+        settle();
+    }
+
     TEST_F(DesktopHotkeys, WorkWhileAnotherProgramHoldsTheKeys)
     {
         auto const other = X11Connection::open().value();
@@ -200,6 +232,18 @@ namespace {
         while (reports == "+f9 -f9 ")
             ASSERT_NO_FATAL_FAILURE(type("+75 -75"));
         EXPECT_EQ(reports, "+f9 -f9 +f9 -f9 ");
+    }
+
+    TEST_F(DesktopHotkeys, HearNoPasswordWhenStartedOnALockedScreen)
+    {
+        Logind::is_locked = true;
+        manager = HotkeyManager::start(open_x11_keyboard().value()).value();
+        auto const f9 = add("f9");
+        do {
+            reports.clear();
+            ASSERT_NO_FATAL_FAILURE(type("+75 -75"));
+        } while (!reports.empty()); // The bus takes a moment to answer.
+        Logind::is_locked = false;
     }
 
 }

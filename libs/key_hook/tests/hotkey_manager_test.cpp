@@ -39,6 +39,7 @@ namespace {
                     keys->send(input);
             }
             keys->wait_until_heard();
+            (void)manager->run([] { return Result<> {}; }); // Then the handlers have run, too.
         }
 
         std::shared_ptr<FakeKeys> keys = std::make_shared<FakeKeys>();
@@ -105,7 +106,8 @@ namespace {
             else
                 escape.undo();
         });
-        play("+escape -escape +f9 +escape -escape");
+        play("+escape -escape +f9");
+        play("+escape -escape");
         EXPECT_EQ(keys->hotkeys().size(), 2u);
         play("-f9 +escape");
         EXPECT_EQ(keys->hotkeys().size(), 1u);

@@ -1,8 +1,8 @@
 #include "libs/platform/linux/session.h"
 
-#include "libs/base/log.h"
-
-#include <string>
+#include <memory>
+#include <string_view>
+#include <vector>
 
 #include <gio/gio.h>
 
@@ -10,30 +10,75 @@ namespace sorvek {
 
 namespace {
 
-    constexpr auto log_target = "tarvo_app_lib::platform";
     constexpr auto login_service = "org.freedesktop.login1";
+    constexpr auto manager_path = "/org/freedesktop/login1";
+    constexpr auto manager_interface = "org.freedesktop.login1.Manager";
     constexpr auto session_interface = "org.freedesktop.login1.Session";
+    constexpr auto properties_interface = "org.freedesktop.DBus.Properties";
 
-    struct Watch {
-        GDBusConnection* bus = nullptr;
-        std::vector<guint> subscriptions;
-        std::function<void(SessionChange)> report;
+    struct UnrefVariant {
+        void operator()(GVariant* value) const { g_variant_unref(value); }
+    };
+    using Variant = std::unique_ptr<GVariant, UnrefVariant>;
 
+    // Where the session is has to be asked for: each answer leads to the next question.
+    class Watch {
+    public:
+        Watch(GMainContext* context, std::function<void(SessionChange)> report)
+            : m_context(context)
+            , m_report(std::move(report))
+        {
+            in_context([this] { g_bus_get(G_BUS_TYPE_SYSTEM, nullptr, on_bus, this); });
+        }
         ~Watch()
         {
-            for (auto const id : subscriptions)
-                g_dbus_connection_signal_unsubscribe(bus, id);
-            g_clear_object(&bus);
+            for (auto const id : m_subscriptions)
+                g_dbus_connection_signal_unsubscribe(m_bus, id);
+            g_clear_object(&m_bus);
         }
-        void subscribe(char const* path, char const* interface, char const* signal)
+
+    private:
+        static void on_bus(GObject*, GAsyncResult* result, gpointer data)
         {
-            subscriptions.push_back(g_dbus_connection_signal_subscribe(bus, login_service, interface, signal, path,
-                nullptr, G_DBUS_SIGNAL_FLAGS_NONE, on_signal, this, nullptr));
+            auto& watch = *static_cast<Watch*>(data);
+            watch.m_bus = g_bus_get_finish(result, nullptr);
+            if (!watch.m_bus)
+                return;
+            g_dbus_connection_set_exit_on_close(watch.m_bus, false); // By default the bus takes the program with it.
+            watch.ask_property("/org/freedesktop/login1/session/auto", "Id", on_id);
+        }
+        // Signals come under the session's real name alone.
+        static void on_id(GObject*, GAsyncResult* result, gpointer data)
+        {
+            auto& watch = *static_cast<Watch*>(data);
+            if (auto const id = watch.answer(result, G_VARIANT_TYPE_STRING)) {
+                watch.ask(manager_path, manager_interface, "GetSession",
+                    g_variant_new("(s)", g_variant_get_string(id.get(), nullptr)), on_path);
+            }
+        }
+        static void on_path(GObject*, GAsyncResult* result, gpointer data)
+        {
+            auto& watch = *static_cast<Watch*>(data);
+            auto const path = watch.answer(result, G_VARIANT_TYPE_OBJECT_PATH);
+            if (!path)
+                return;
+            auto const* const session = g_variant_get_string(path.get(), nullptr);
+            watch.subscribe(session, session_interface, nullptr);
+            watch.subscribe(session, properties_interface, "PropertiesChanged");
+            watch.subscribe(manager_path, manager_interface, "PrepareForSleep");
+            watch.ask_property(session, "LockedHint", on_locked_hint);
+        }
+        static void on_locked_hint(GObject*, GAsyncResult* result, gpointer data)
+        {
+            auto& watch = *static_cast<Watch*>(data);
+            if (auto const hint = watch.answer(result, G_VARIANT_TYPE_BOOLEAN);
+                hint && g_variant_get_boolean(hint.get()))
+                watch.m_report(SessionChange::Locked);
         }
         static void on_signal(GDBusConnection*, char const*, char const*, char const*, char const* signal,
             GVariant* values, gpointer watch)
         {
-            auto const& report = static_cast<Watch*>(watch)->report;
+            auto const& report = static_cast<Watch*>(watch)->m_report;
             std::string_view const name = signal;
             gboolean is_on = false;
             if (name == "Lock") {
@@ -45,63 +90,61 @@ namespace {
                 if (!is_on)
                     report(SessionChange::Resumed);
             } else if (name == "PropertiesChanged") {
-                auto* const properties = g_variant_get_child_value(values, 1);
-                if (g_variant_lookup(properties, "LockedHint", "b", &is_on))
+                Variant const properties { g_variant_get_child_value(values, 1) };
+                if (g_variant_lookup(properties.get(), "LockedHint", "b", &is_on))
                     report(is_on ? SessionChange::Locked : SessionChange::Unlocked);
-                g_variant_unref(properties);
             }
         }
-    };
 
-    // The single value of the answer, as text.
-    std::string ask(
-        GDBusConnection* bus, char const* path, char const* interface, char const* method, GVariant* arguments)
-    {
-        constexpr int timeout_ms = 500;
-        auto* const answer = g_dbus_connection_call_sync(bus, login_service, path, interface, method, arguments,
-            nullptr, G_DBUS_CALL_FLAGS_NONE, timeout_ms, nullptr, nullptr);
-        if (!answer)
-            return {};
-        auto* value = g_variant_get_child_value(answer, 0);
-        if (g_variant_is_of_type(value, G_VARIANT_TYPE_VARIANT)) {
-            auto* const inner = g_variant_get_variant(value);
-            g_variant_unref(value);
-            value = inner;
+        void ask(char const* path, char const* interface, char const* method, GVariant* arguments,
+            GAsyncReadyCallback on_answer)
+        {
+            in_context([&] {
+                g_dbus_connection_call(m_bus, login_service, path, interface, method, arguments, nullptr,
+                    G_DBUS_CALL_FLAGS_NONE, -1, nullptr, on_answer, this);
+            });
         }
-        std::string text = g_variant_get_string(value, nullptr);
-        g_variant_unref(value);
-        g_variant_unref(answer);
-        return text;
-    }
+        void ask_property(char const* path, char const* property, GAsyncReadyCallback on_answer)
+        {
+            ask(path, properties_interface, "Get", g_variant_new("(ss)", session_interface, property), on_answer);
+        }
+        // The one value that was asked for. Empty after an error.
+        Variant answer(GAsyncResult* result, GVariantType const* type) const
+        {
+            Variant const values { g_dbus_connection_call_finish(m_bus, result, nullptr) };
+            if (!values || g_variant_n_children(values.get()) != 1)
+                return {};
+            Variant value { g_variant_get_child_value(values.get(), 0) };
+            if (g_variant_is_of_type(value.get(), G_VARIANT_TYPE_VARIANT))
+                value.reset(g_variant_get_variant(value.get()));
+            return g_variant_is_of_type(value.get(), type) ? std::move(value) : Variant {};
+        }
+        void subscribe(char const* path, char const* interface, char const* signal)
+        {
+            in_context([&] {
+                m_subscriptions.push_back(g_dbus_connection_signal_subscribe(m_bus, login_service, interface, signal,
+                    path, nullptr, G_DBUS_SIGNAL_FLAGS_NONE, on_signal, this, nullptr));
+            });
+        }
+        // What is asked for in there is answered on the thread that turns the context.
+        void in_context(auto const& ask) const
+        {
+            g_main_context_push_thread_default(m_context);
+            ask();
+            g_main_context_pop_thread_default(m_context);
+        }
+
+        GMainContext* const m_context;
+        std::function<void(SessionChange)> const m_report;
+        GDBusConnection* m_bus = nullptr;
+        std::vector<guint> m_subscriptions;
+    };
 
 }
 
 Registration watch_session(GMainContext* context, std::function<void(SessionChange)> report)
 {
-    auto watch = std::make_unique<Watch>();
-    watch->report = std::move(report);
-    watch->bus = g_bus_get_sync(G_BUS_TYPE_SYSTEM, nullptr, nullptr);
-    std::string path;
-    if (watch->bus) {
-        g_dbus_connection_set_exit_on_close(watch->bus, false); // By default the bus takes the program with it.
-        // Signals come under the session's real name alone.
-        auto const id = ask(watch->bus, "/org/freedesktop/login1/session/auto", "org.freedesktop.DBus.Properties",
-            "Get", g_variant_new("(ss)", session_interface, "Id"));
-        if (!id.empty()) {
-            path = ask(watch->bus, "/org/freedesktop/login1", "org.freedesktop.login1.Manager", "GetSession",
-                g_variant_new("(s)", id.c_str()));
-        }
-    }
-    if (path.empty()) {
-        log_debug(log_target, "There is no logind session: nothing will tell when the screen is locked");
-        return {};
-    }
-    g_main_context_push_thread_default(context);
-    watch->subscribe(path.c_str(), session_interface, nullptr);
-    watch->subscribe(path.c_str(), "org.freedesktop.DBus.Properties", "PropertiesChanged");
-    watch->subscribe("/org/freedesktop/login1", "org.freedesktop.login1.Manager", "PrepareForSleep");
-    g_main_context_pop_thread_default(context);
-    return Registration { [watch = std::move(watch)] {} };
+    return Registration { [watch = std::make_unique<Watch>(context, std::move(report))] {} };
 }
 
 }

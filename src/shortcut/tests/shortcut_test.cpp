@@ -25,11 +25,15 @@ namespace {
         // What is heard when this key is pressed.
         std::string press(Key key)
         {
-            heard.clear();
             keys->press(key);
             keys->release(key);
+            return seen();
+        }
+        std::string seen()
+        {
             keys->wait_until_heard();
-            return heard;
+            (void)unregister_binding(shell, ShortcutBinding {}); // Waits until what was pressed is dealt with.
+            return std::exchange(heard, {});
         }
 
         std::shared_ptr<FakeKeys> keys = std::make_shared<FakeKeys>();
@@ -94,6 +98,18 @@ namespace {
         EXPECT_EQ(press(Key::F9), "+transcribe f9 -transcribe f9 ");
         ASSERT_TRUE(unregister_binding(shell, stored("cancel")));
         EXPECT_EQ(keys->hotkeys(), (std::vector<Hotkey> { { {}, Key::F9 } }));
+    }
+
+    TEST_F(Shortcuts, CountAsReleasedOnceTheyAreGone)
+    {
+        ASSERT_TRUE(init_key_hook_shortcuts(shell, listener));
+        ASSERT_TRUE(change_binding(shell, "transcribe", "f9")->success);
+        keys->press(Key::F9);
+        EXPECT_EQ(seen(), "+transcribe f9 ");
+        ASSERT_TRUE(change_binding(shell, "transcribe", "f8")->success);
+        EXPECT_EQ(seen(), "-transcribe f9 ");
+        keys->release(Key::F9);
+        EXPECT_EQ(seen(), "");
     }
 
     TEST_F(Shortcuts, SayWhyTheyCannotWork)
