@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <bitset>
 #include <cstdlib>
 #include <deque>
 
@@ -89,6 +90,8 @@ namespace {
                     follow_layout();
                 else if (m_is_woken.exchange(false))
                     return {};
+                else if (m_is_wayland && hotkey_is_held())
+                    wait_for_lost_releases();
                 else
                     g_main_context_iteration(m_context.get(), true);
             }
@@ -158,24 +161,53 @@ namespace {
                 = raw.event_type == XCB_INPUT_RAW_KEY_PRESS || raw.event_type == XCB_INPUT_RAW_BUTTON_PRESS;
             if (m_locked_at && !(is_down && lock_is_over()))
                 return;
-            KeyInput input { .kind = KeyInput::Kind::MainKey, .is_down = is_down };
-            if (raw.event_type == XCB_INPUT_RAW_BUTTON_PRESS || raw.event_type == XCB_INPUT_RAW_BUTTON_RELEASE) {
-                auto const key = button_key(raw.detail);
-                if (!key)
-                    return;
-                input.key = *key;
-            } else {
-                auto const& [modifier, key] = m_keymap.keys[raw.detail & 0xff];
-                if (modifier != no_modifiers) {
-                    input.kind = KeyInput::Kind::Modifier;
-                    input.modifier = modifier;
-                } else if (key) {
-                    input.key = *key;
-                } else {
-                    return;
-                }
-            }
-            m_inputs.push_back(input);
+            if (raw.event_type == XCB_INPUT_RAW_KEY_PRESS || raw.event_type == XCB_INPUT_RAW_KEY_RELEASE)
+                report_key(raw.detail & 0xff, is_down);
+            else if (auto const key = button_key(raw.detail))
+                m_inputs.push_back({ .kind = KeyInput::Kind::MainKey, .is_down = is_down, .key = *key });
+        }
+
+        void report_key(std::size_t code, bool is_down)
+        {
+            m_keys_down[code] = is_down;
+            auto const& [modifier, key] = m_keymap.keys[code];
+            if (modifier != no_modifiers)
+                m_inputs.push_back({ .kind = KeyInput::Kind::Modifier, .is_down = is_down, .modifier = modifier });
+            else if (key)
+                m_inputs.push_back({ .kind = KeyInput::Kind::MainKey, .is_down = is_down, .key = *key });
+        }
+
+        bool hotkey_is_held() const
+        {
+            auto held = no_modifiers;
+            for (std::size_t code = 0; code < m_keys_down.size(); ++code)
+                if (m_keys_down[code])
+                    held = held | m_keymap.keys[code].modifier;
+            for (std::size_t code = 0; code < m_keys_down.size(); ++code)
+                if (m_keys_down[code] && should_block(m_hotkeys, held, m_keymap.keys[code].key))
+                    return true;
+            return false;
+        }
+
+        // When a Wayland window gets the focus, nobody tells X11 programs of a key's release any more.
+        void wait_for_lost_releases()
+        {
+            auto* const timer = g_timeout_source_new(100);
+            g_source_set_callback(
+                timer, [](gpointer) -> gboolean { return G_SOURCE_REMOVE; }, nullptr, nullptr);
+            g_source_attach(timer, m_context.get());
+            g_main_context_iteration(m_context.get(), true);
+            g_source_destroy(timer);
+            g_source_unref(timer);
+
+            XcbPointer<xcb_query_keymap_reply_t> const reply { xcb_query_keymap_reply(
+                m_hearing, xcb_query_keymap(m_hearing), nullptr) };
+            hear();
+            if (!reply || !m_inputs.empty()) // The answer may be older than these.
+                return;
+            for (std::size_t code = 0; code < m_keys_down.size(); ++code)
+                if (m_keys_down[code] && !(reply->keys[code / 8] & (1 << code % 8)))
+                    report_key(code, false);
         }
 
         // Programs that type text lend symbols to codes that have none, again and again. That is none of our business.
@@ -241,18 +273,26 @@ namespace {
                     bool const is_hotkey = should_block(m_hotkeys, held_modifiers(m_taking), key);
                     xcb_allow_events(
                         m_taking, is_hotkey ? XCB_ALLOW_ASYNC_KEYBOARD : XCB_ALLOW_REPLAY_KEYBOARD, XCB_CURRENT_TIME);
-                    // A modifier doesn't repeat, so other keys can go to the applications at once. Any other key is
-                    // held until its release: otherwise each repetition would be grabbed anew.
+                    // A key that completed a hotkey is kept until its release, with all that is pressed meanwhile:
+                    // otherwise its repetitions would reach the application. A modifier doesn't repeat, so other keys
+                    // can go to the applications at once.
+                    if (m_kept_key && is_key_down(*m_kept_key)) // The question has sent the answer above, too.
+                        break;
                     if (modifier != no_modifiers)
                         xcb_ungrab_keyboard(m_taking, XCB_CURRENT_TIME);
                     xcb_flush(m_taking);
-                    if (modifier != no_modifiers && is_hotkey)
+                    m_kept_key.reset();
+                    if (is_hotkey && modifier != no_modifiers)
                         report_swallowed();
+                    else if (is_hotkey)
+                        m_kept_key = press.detail;
                     break;
                 }
                 case XCB_KEY_RELEASE:
-                    if (!is_key_down(press.detail)) // Repetitions release it, too.
+                    if (press.detail == m_kept_key && !is_key_down(press.detail)) { // Repetitions release it, too.
+                        m_kept_key.reset();
                         report_swallowed();
+                    }
                     break;
                 case XCB_BUTTON_PRESS: {
                     auto const key = button_key(press.detail);
@@ -291,6 +331,7 @@ namespace {
             case SessionChange::Locked:
                 if (!std::exchange(m_locked_at, Clock::now()))
                     m_inputs.push_back({ .kind = KeyInput::Kind::Locked });
+                m_keys_down.reset();
                 break;
             case SessionChange::Unlocked:
                 if (std::exchange(m_locked_at, std::nullopt))
@@ -327,6 +368,9 @@ namespace {
         bool m_layout_changed = false;
         std::vector<Hotkey> m_hotkeys;
         std::map<X11Grab, X11GrabMode> m_grabs;
+        std::optional<std::uint8_t> m_kept_key; // The applications get no key until this one is up.
+        std::bitset<256> m_keys_down;           // by code, as far as they were reported
+        bool const m_is_wayland = std::getenv("WAYLAND_DISPLAY") != nullptr;
         std::deque<KeyInput> m_inputs;
         std::atomic<bool> m_is_woken = false;
         std::optional<Clock::time_point> m_locked_at; // while the screen is locked
@@ -407,8 +451,7 @@ Result<std::unique_ptr<Keyboard>> open_x11_keyboard()
     if (std::getenv("WAYLAND_DISPLAY")) {
         log_warn(log_target,
             "This is a Wayland session: shortcuts and typing reach X11 applications only. Starting the program again "
-            "with "
-            "--toggle-transcription always works");
+            "with --toggle-transcription always works");
     }
     return std::make_unique<X11Keyboard>(std::move(*hearing), std::move(*taking), std::move(*keymap));
 }
