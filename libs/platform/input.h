@@ -39,9 +39,14 @@ public:
     // that hangs: the text's beginning has arrived then.
     virtual Result<> type_text(std::string_view) = 0;
 
-    // Those that are down now, whoever pressed them.
-    virtual Modifiers held_modifiers() = 0;
+    // Whether any key is down now, whoever pressed it.
+    virtual bool keys_are_held() = 0;
     virtual IntegrityLevels integrity_levels() = 0;
+
+    // For the program's end: a key that is down then would stay so, for the whole desktop. What is being typed stops
+    // between two strokes, and nothing is pressed any more: that fails with Closed. Returns once every key is up. Any
+    // thread, without the mutex.
+    virtual void end() = 0;
 };
 
 // Makes the one simulator of a desktop. The desktop's shell manages this; there is none without a desktop.

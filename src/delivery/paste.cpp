@@ -25,8 +25,7 @@ namespace {
 
     constexpr auto cancel_interval = 25ms; // How soon a cancel is noticed.
     constexpr auto key_interval = 10ms;
-    constexpr auto held_keys_limit = 1500ms;
-    constexpr auto next_dictation_limit = 60s;
+    constexpr auto held_keys_limit = 60s;
     constexpr auto chord_hold_time = 100ms;
     constexpr auto submit_delay = 50ms;
     constexpr auto paste_limit = 2s;
@@ -305,7 +304,9 @@ namespace {
             return fail(Error::Kind::Unavailable, "Failed to write to clipboard: there is no desktop");
         }
 
-        // The user may still hold the shortcut that ended the recording: with it, our keys would be other shortcuts.
+        // The user may still hold the shortcut that ended the recording, or speak the next dictation with it. Modifiers
+        // would make other shortcuts of our keys, and while any other key of a shortcut is down no application gets
+        // them.
         Result<> wait_for_free_keys()
         {
             if (!m_simulator)
@@ -314,13 +315,10 @@ namespace {
                 if (m_request.is_cancelled())
                     return cancelled();
                 std::unique_lock lock { m_simulator->mutex };
-                if (m_simulator->held_modifiers() == no_modifiers)
+                if (!m_simulator->keys_are_held())
                     return {};
                 lock.unlock();
-                // Whoever speaks the next dictation meanwhile holds them until its end.
-                auto const is_current = m_request.session == current_dictation();
-                if (Clock::now() - started_at
-                    > (is_current ? Clock::duration { held_keys_limit } : next_dictation_limit))
+                if (Clock::now() - started_at > held_keys_limit)
                     return fail(Error::Kind::TimedOut, "the shortcut's keys are still held");
                 std::this_thread::sleep_for(key_interval);
             }
@@ -407,8 +405,7 @@ Result<> initialize_input_simulator(Shell& shell)
     auto simulator = (*create)();
     if (!simulator)
         return std::unexpected(simulator.error().with_context("Failed to initialize the input simulator"));
-    // A key that is down when the program ends stays so, for the whole desktop.
-    shell.at_end([simulator = *simulator] { std::lock_guard const lock { simulator->mutex }; }).keep();
+    shell.at_end([simulator = *simulator] { simulator->end(); }).keep();
     shell.manage(std::move(*simulator));
     log_info(commands_log_target, "Input simulator initialized after permission grant");
     return {};

@@ -15,8 +15,9 @@ namespace {
         }
         Result<> release(Input) override { return {}; }
         Result<> type_text(std::string_view) override { return {}; }
-        Modifiers held_modifiers() override { return no_modifiers; }
+        bool keys_are_held() override { return false; }
         IntegrityLevels integrity_levels() override { return {}; }
+        void end() override { }
         std::atomic<Clock::time_point> pasted_at {};
     };
 

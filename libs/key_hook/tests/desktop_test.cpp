@@ -1,6 +1,7 @@
 #include "libs/key_hook/hotkey.h"
 #include "libs/key_hook/hotkey_manager.h"
 #include "libs/platform/linux/x11.h"
+#include "libs/platform/linux/x11_input.h"
 #include "libs/platform/linux/x11_keyboard.h"
 
 #include <future>
@@ -196,6 +197,20 @@ namespace {
         EXPECT_EQ(application().keys_until(201), "+105 +38 -38 -105 ");
         goes_on.set_value();
         settle();
+    }
+
+    TEST_F(DesktopHotkeys, WorkWhileTheProgramItselfPressesKeys)
+    {
+        auto const f9 = add("f9");
+        auto const insert = add("insert");
+        auto const simulator = create_x11_input_simulator().value();
+        for (auto const key : std::initializer_list<InputSimulator::Input> { Modifiers::SHIFT_LEFT, Key::Insert })
+            ASSERT_TRUE(simulator->press(key));
+        type("+75 -75");
+        for (auto const key : std::initializer_list<InputSimulator::Input> { Key::Insert, Modifiers::SHIFT_LEFT })
+            ASSERT_TRUE(simulator->release(key));
+        application_gets(""); // Leaves nothing for the next test.
+        EXPECT_EQ(reports, "+f9 -f9 ");
     }
 
     TEST_F(DesktopHotkeys, WorkWhileAnotherProgramHoldsTheKeys)

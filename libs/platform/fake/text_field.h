@@ -39,8 +39,9 @@ public:
     Result<> press(Input input) override { return m_field->step("press " + name(input)); }
     Result<> release(Input input) override { return m_field->step("release " + name(input)); }
     Result<> type_text(std::string_view text) override { return m_field->step(fmt::format("type {}", text)); }
-    Modifiers held_modifiers() override { return m_field->held_keys_looks-- > 0 ? Modifiers::CMD_LEFT : no_modifiers; }
+    bool keys_are_held() override { return m_field->held_keys_looks-- > 0; }
     IntegrityLevels integrity_levels() override { return m_field->integrity_levels; }
+    void end() override { }
 
 private:
     static std::string name(Input input)

@@ -5,6 +5,8 @@
 #include "libs/platform/linux/x11_typing.h"
 
 #include <algorithm>
+#include <array>
+#include <atomic>
 #include <thread>
 
 #include <fmt/format.h>
@@ -26,6 +28,8 @@ namespace {
     constexpr auto idle_time = 50ms;
     constexpr auto busy_limit = 1s;
 
+    std::array<std::atomic<bool>, 256> g_simulated; // by code
+
     class X11InputSimulator final : public InputSimulator {
     public:
         X11InputSimulator(X11Connection connection, X11Keymap keymap)
@@ -34,14 +38,45 @@ namespace {
             , m_protocols(m_connection.atom("WM_PROTOCOLS"))
             , m_ping(m_connection.atom("_NET_WM_PING"))
             , m_process(m_connection.atom("_NET_WM_PID"))
+            , m_lent(m_connection.atom("_SORVEK_LENT_KEYS"))
         {
+            take_back_lent();
         }
 
-        Result<> press(Input input) override { return send(XCB_KEY_PRESS, input); }
-        Result<> release(Input input) override { return send(XCB_KEY_RELEASE, input); }
+        Result<> press(Input input) override
+        {
+            if (m_pressed.empty()) {
+                if (m_has_ended)
+                    return no_more_keys();
+                switch_layout();
+            }
+            auto const code = std::visit([&](auto key) { return m_keymap.code_of(key); }, input);
+            if (!code)
+                return fail(Error::Kind::NotFound, "the keyboard's layout has no such key");
+            m_pressed[input] = *code;
+            g_simulated[*code] = true;
+            send(XCB_KEY_PRESS, *code);
+            finish_requests();
+            return {};
+        }
+
+        Result<> release(Input input) override
+        {
+            if (auto const pressed = m_pressed.find(input); pressed != m_pressed.end()) {
+                send(XCB_KEY_RELEASE, pressed->second);
+                finish_requests();
+                m_pressed.erase(pressed);
+            }
+            if (m_pressed.empty())
+                std::ranges::fill(g_simulated, false);
+            return {};
+        }
 
         Result<> type_text(std::string_view text) override
         {
+            if (m_has_ended)
+                return no_more_keys();
+            switch_layout();
             auto const state = read_xkb_state();
             if (!state)
                 return std::unexpected(state.error());
@@ -60,32 +95,44 @@ namespace {
             auto const is_read = type(*batches);
             if (locked != 0)
                 set_locks(locked, locked);
-            if (!is_read)
-                return fail(Error::Kind::TimedOut, "the application doesn't read its keys");
-            return {};
+            if (is_read)
+                return {};
+            return m_has_ended ? no_more_keys() : fail(Error::Kind::TimedOut, "the application doesn't read its keys");
         }
 
-        Modifiers held_modifiers() override
+        bool keys_are_held() override
         {
-            follow_layout();
             XcbPointer<xcb_query_keymap_reply_t> const reply { xcb_query_keymap_reply(
                 m_connection, xcb_query_keymap(m_connection), nullptr) };
-            return reply ? m_keymap.modifiers_among(reply->keys) : no_modifiers;
+            return reply && std::ranges::any_of(reply->keys, [](auto eight_keys) { return eight_keys != 0; });
+        }
+
+        void end() override
+        {
+            m_has_ended = true;
+            std::lock_guard const lock { mutex };
         }
 
         // X11 ranks nobody.
         IntegrityLevels integrity_levels() override { return {}; }
 
     private:
-        Result<> send(std::uint8_t type, Input input)
+        static std::unexpected<Error> no_more_keys()
+        {
+            return fail(Error::Kind::Closed, "the program presses no keys any more");
+        }
+
+        // Keys of programs may have another layout than the user's own, and it is switched on with the first of them.
+        // So one that means nothing goes ahead, before anybody asks what the others write.
+        void switch_layout()
         {
             follow_layout();
-            auto const code = std::visit([&](auto key) { return m_keymap.code_of(key); }, input);
-            if (!code)
-                return fail(Error::Kind::NotFound, "the keyboard's layout has no such key");
-            send(type, *code);
+            if (m_keymap.menu_mask == 0)
+                return;
+            send(XCB_KEY_PRESS, m_keymap.menu_mask);
+            send(XCB_KEY_RELEASE, m_keymap.menu_mask);
             finish_requests();
-            return {};
+            follow_layout();
         }
 
         void send(std::uint8_t type, std::uint8_t code) const
@@ -109,27 +156,31 @@ namespace {
                     *connection, XCB_XKB_ID_USE_CORE_KBD, modifiers, on, false, 0, 0, false, 0)) };
         }
 
-        // False if the application has stopped reading.
+        // False if the application has stopped reading, or the program ends.
         bool type(std::span<X11TypingBatch const> batches)
         {
             bool is_read = true;
             std::map<std::uint8_t, X11TypingBatch::Symbols> lent;
             for (auto const& batch : batches) {
+                for (auto const& [code, symbols] : batch.lent)
+                    lent[code] = symbols;
+                note_lent(lent);
                 lend(batch.lent);
-                lent.insert(batch.lent.begin(), batch.lent.end());
                 // An application looks up a key when it gets to it, and by then the symbols must be the same.
-                for (std::span rest { batch.strokes }; is_read && !rest.empty();) {
+                for (std::span rest { batch.strokes }; is_read && !m_has_ended && !rest.empty();) {
                     auto const count = std::min(rest.size(), strokes_at_once);
                     press(rest.first(count));
                     rest = rest.subspan(count);
                     is_read = lent.empty() || wait_until_read();
                 }
+                is_read &= !m_has_ended;
                 if (!is_read)
                     break;
             }
             for (auto& [code, symbols] : lent)
                 symbols = {};
             lend(lent);
+            note_lent({});
             finish_requests();
             return is_read;
         }
@@ -161,6 +212,34 @@ namespace {
                 xcb_change_keyboard_mapping(
                     m_connection, static_cast<std::uint8_t>(row.size() / 2), first, 2, row.data());
             }
+        }
+
+        // Codes stay as they are when the program is killed. So the desktop keeps a note of them, for the next start.
+        void note_lent(std::map<std::uint8_t, X11TypingBatch::Symbols> const& lent) const
+        {
+            std::vector<std::uint32_t> note;
+            for (auto const& [code, symbols] : lent)
+                note.insert(note.end(), { code, symbols[0], symbols[1] });
+            xcb_change_property(m_connection, XCB_PROP_MODE_REPLACE, m_connection.root(), m_lent, XCB_ATOM_CARDINAL, 32,
+                static_cast<std::uint32_t>(note.size()), note.data());
+        }
+
+        void take_back_lent() const
+        {
+            std::map<std::uint8_t, X11TypingBatch::Symbols> left;
+            auto const note = numbers(m_connection.root(), m_lent);
+            for (std::size_t i = 0; i + 2 < note.size(); i += 3) {
+                auto const code = static_cast<std::uint8_t>(note[i]);
+                XcbPointer<xcb_get_keyboard_mapping_reply_t> const reply { xcb_get_keyboard_mapping_reply(
+                    m_connection, xcb_get_keyboard_mapping(m_connection, code, 1), nullptr) };
+                // Somebody else may have given the key a meaning since.
+                if (reply && reply->keysyms_per_keycode >= 2
+                    && std::equal(&note[i + 1], &note[i + 3], xcb_get_keyboard_mapping_keysyms(reply.get())))
+                    left[code] = {};
+            }
+            lend(left);
+            note_lent({});
+            finish_requests();
         }
 
         // Whether the application got to the end of what was sent.
@@ -206,11 +285,13 @@ namespace {
         std::vector<std::uint32_t> numbers(xcb_window_t window, xcb_atom_t property) const
         {
             XcbPointer<xcb_get_property_reply_t> const reply { xcb_get_property_reply(m_connection,
-                xcb_get_property(m_connection, false, window, property, XCB_GET_PROPERTY_TYPE_ANY, 0, 100), nullptr) };
+                xcb_get_property(m_connection, false, window, property, XCB_GET_PROPERTY_TYPE_ANY, 0, 1000), nullptr) };
             if (!reply || reply->format != 32)
                 return {};
-            auto const* const first = static_cast<std::uint32_t const*>(xcb_get_property_value(reply.get()));
-            return { first, first + reply->value_len };
+            std::vector<std::uint32_t> numbers(reply->value_len);
+            std::copy_n(static_cast<std::uint32_t const*>(xcb_get_property_value(reply.get())), numbers.size(),
+                numbers.begin());
+            return numbers;
         }
 
         bool ask(xcb_window_t window)
@@ -227,10 +308,10 @@ namespace {
             xcb_send_event(m_connection, false, window, 0, reinterpret_cast<char const*>(&question));
 
             bool is_answered = false;
-            for (auto const until = Clock::in(hang_limit); !is_answered;) {
-                auto const event = m_connection.wait_for_event(until);
+            for (auto const until = Clock::in(hang_limit); !is_answered && !m_has_ended && Clock::now() < until;) {
+                auto const event = m_connection.wait_for_event(Clock::in(20ms));
                 if (!event)
-                    break;
+                    continue;
                 note_mapping(*event);
                 auto const& answer = reinterpret_cast<xcb_client_message_event_t const&>(*event);
                 is_answered = (event->response_type & 0x7f) == XCB_CLIENT_MESSAGE && answer.type == m_protocols
@@ -248,12 +329,12 @@ namespace {
         }
 
         // Until the process has had nothing to do for a while. One that always has gets some time.
-        static void wait_until_idle(std::uint32_t process)
+        void wait_until_idle(std::uint32_t process) const
         {
             auto const folder = fmt::format("/proc/{}/", process);
             std::string last_work;
             auto idle_since = Clock::now();
-            for (auto const until = Clock::in(busy_limit); Clock::now() < until;) {
+            for (auto const until = Clock::in(busy_limit); !m_has_ended && Clock::now() < until;) {
                 auto const state = read_file(folder + "stat").value_or("");
                 auto work = read_file(folder + "schedstat").value_or("");
                 if (state.find(") R ") != state.npos || work != last_work)
@@ -286,10 +367,15 @@ namespace {
         xcb_atom_t m_protocols;
         xcb_atom_t m_ping;
         xcb_atom_t m_process;
+        xcb_atom_t m_lent;
+        std::map<Input, std::uint8_t> m_pressed; // with the codes that they had
+        std::atomic<bool> m_has_ended = false;
         std::uint32_t m_question = 0x40000000; // Window managers count from one.
     };
 
 }
+
+bool is_simulated(std::uint8_t code) { return g_simulated[code]; }
 
 Result<std::shared_ptr<InputSimulator>> create_x11_input_simulator()
 {

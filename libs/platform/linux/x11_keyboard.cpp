@@ -4,6 +4,7 @@
 #include "libs/base/log.h"
 #include "libs/platform/linux/session.h"
 #include "libs/platform/linux/x11.h"
+#include "libs/platform/linux/x11_input.h"
 
 #include <algorithm>
 #include <atomic>
@@ -138,7 +139,12 @@ namespace {
         {
             XcbPointer<xcb_query_keymap_reply_t> const reply { xcb_query_keymap_reply(
                 connection, xcb_query_keymap(connection), nullptr) };
-            return reply ? m_keymap.modifiers_among(reply->keys) : no_modifiers;
+            if (!reply)
+                return no_modifiers;
+            for (std::size_t code = 0; code < 256; ++code)
+                if (is_simulated(static_cast<std::uint8_t>(code)))
+                    reply->keys[code / 8] &= static_cast<std::uint8_t>(~(1 << code % 8));
+            return m_keymap.modifiers_among(reply->keys);
         }
 
         void hear()
@@ -161,9 +167,11 @@ namespace {
                 = raw.event_type == XCB_INPUT_RAW_KEY_PRESS || raw.event_type == XCB_INPUT_RAW_BUTTON_PRESS;
             if (m_locked_at && !(is_down && lock_is_over()))
                 return;
-            if (raw.event_type == XCB_INPUT_RAW_KEY_PRESS || raw.event_type == XCB_INPUT_RAW_KEY_RELEASE)
-                report_key(raw.detail & 0xff, is_down);
-            else if (auto const key = button_key(raw.detail))
+            if (raw.event_type == XCB_INPUT_RAW_KEY_PRESS || raw.event_type == XCB_INPUT_RAW_KEY_RELEASE) {
+                // While the program presses Ctrl+V, the next dictation's shortcut is still that without Ctrl.
+                if (auto const code = static_cast<std::uint8_t>(raw.detail); !is_simulated(code))
+                    report_key(code, is_down);
+            } else if (auto const key = button_key(raw.detail))
                 m_inputs.push_back({ .kind = KeyInput::Kind::MainKey, .is_down = is_down, .key = *key });
         }
 
@@ -267,19 +275,20 @@ namespace {
             while (auto const event = m_taking.next_event()) {
                 auto const& press = reinterpret_cast<xcb_key_press_event_t const&>(*event); // The others are alike.
                 auto const type = event->response_type & 0x7f;
+                // With the press's own time an answer that comes late doesn't count for the next press.
                 switch (type) {
                 case XCB_KEY_PRESS: {
                     auto const& [modifier, key] = m_keymap.keys[press.detail];
                     bool const is_hotkey = should_block(m_hotkeys, held_modifiers(m_taking), key);
                     xcb_allow_events(
-                        m_taking, is_hotkey ? XCB_ALLOW_ASYNC_KEYBOARD : XCB_ALLOW_REPLAY_KEYBOARD, XCB_CURRENT_TIME);
+                        m_taking, is_hotkey ? XCB_ALLOW_ASYNC_KEYBOARD : XCB_ALLOW_REPLAY_KEYBOARD, press.time);
                     // A key that completed a hotkey is kept until its release, with all that is pressed meanwhile:
                     // otherwise its repetitions would reach the application. A modifier doesn't repeat, so other keys
                     // can go to the applications at once.
                     if (m_kept_key && is_key_down(*m_kept_key)) // The question has sent the answer above, too.
                         break;
                     if (modifier != no_modifiers)
-                        xcb_ungrab_keyboard(m_taking, XCB_CURRENT_TIME);
+                        xcb_ungrab_keyboard(m_taking, press.time);
                     xcb_flush(m_taking);
                     m_kept_key.reset();
                     if (is_hotkey && modifier != no_modifiers)
@@ -298,7 +307,7 @@ namespace {
                     auto const key = button_key(press.detail);
                     bool const is_hotkey = key && should_block(m_hotkeys, held_modifiers(m_taking), key);
                     xcb_allow_events(
-                        m_taking, is_hotkey ? XCB_ALLOW_ASYNC_POINTER : XCB_ALLOW_REPLAY_POINTER, XCB_CURRENT_TIME);
+                        m_taking, is_hotkey ? XCB_ALLOW_ASYNC_POINTER : XCB_ALLOW_REPLAY_POINTER, press.time);
                     xcb_flush(m_taking);
                     if (is_hotkey) // The keyboard goes on as it was.
                         report_swallowed();

@@ -2,6 +2,9 @@
 #include "libs/base/tests/temporary_folder.h"
 #include "libs/base/text.h"
 #include "libs/platform/folders.h"
+#include "libs/platform/linux/x11.h"
+#include "libs/platform/linux/x11_input.h"
+#include "libs/platform/linux/x11_keymap.h"
 
 #include <array>
 #include <csignal>
@@ -134,10 +137,67 @@ TEST(PasteOnDesktop, ArrivesAlthoughTheOwnerOfTheClipboardHangs)
     auto const owner = Child::start(
         "xclip", { "-quiet", "-selection", "clipboard", folder / "old" }, { .errors = ChildOptions::Stream::Null })
                            .value();
-    EXPECT_EQ(copied(), "old");
+    while (copied() != "old") // It takes a moment to own the clipboard.
+        std::this_thread::sleep_for(20ms);
     ::kill(owner.pid(), SIGSTOP);
     EXPECT_EQ(paste("hello"), "typed");
     EXPECT_EQ(field.text(5), "hello");
+}
+
+// Under Wayland, for one, keys of programs have a layout of their own.
+TEST(PasteOnDesktop, ArrivesWhateverTheLayoutOfItsKeys)
+{
+    run("setxkbmap de; setxkbmap -device 5 us dvorak"); // 5 is where they come from.
+    for (std::string const method : { "direct", "ctrl_v" }) {
+        TextField const field;
+        EXPECT_EQ(paste("Grüße zur Yacht", "--set paste_method=" + method), "typed");
+        EXPECT_EQ(field.text(17), "Grüße zur Yacht");
+    }
+    run("setxkbmap us");
+}
+
+TEST(PasteOnDesktop, ArrivesAfterAProgramWasKilledWhileItTyped)
+{
+    std::string text; // It needs every free key.
+    for (std::size_t i = 0; i < read_x11_keymap()->free_codes.size() * 2; ++i)
+        append_code_point(text, static_cast<char32_t>(U'一' + i));
+    {
+        TextField const hanging { 60'000 };
+        auto const killed = Child::start(program("paste_probe"), { "--set", "paste_method=direct", text }).value();
+        run("until xprop -root _SORVEK_LENT_KEYS | grep =; do sleep 0.1; done");
+        run(fmt::format("pkill -KILL -P {}", killed.pid()));
+    }
+    TextField const field;
+    EXPECT_EQ(paste(text, "--set paste_method=direct"), "typed");
+    EXPECT_EQ(field.text(text.size()), text);
+}
+
+TEST(PasteOnDesktop, LeavesNoKeyDownWhenTheProgramEnds)
+{
+    auto const desktop = X11Connection::open().value();
+    auto const caps_lock_is_on = [&] {
+        XcbPointer<xcb_query_pointer_reply_t> const state { xcb_query_pointer_reply(
+            desktop, xcb_query_pointer(desktop, desktop.root()), nullptr) };
+        return (state->mask & XCB_MOD_MASK_LOCK) != 0;
+    };
+    run("xdotool key Caps_Lock");
+    ASSERT_TRUE(caps_lock_is_on());
+
+    TextField const field { 300 };
+    auto const simulator = create_x11_input_simulator().value();
+    Result<> typed;
+    std::jthread typing { [&] {
+        std::lock_guard const lock { simulator->mutex };
+        typed = simulator->type_text("世" + std::string(10'000, 'a'));
+    } };
+    EXPECT_FALSE(field.text(1).empty());
+    simulator->end();
+    typing.join();
+    EXPECT_EQ(typed.error().kind, Error::Kind::Closed);
+    EXPECT_TRUE(caps_lock_is_on());
+    EXPECT_FALSE(simulator->press(Modifiers::CTRL_LEFT));
+    EXPECT_FALSE(simulator->keys_are_held());
+    run("xdotool key Caps_Lock");
 }
 
 TEST(PasteOnDesktop, FailsWhereNobodyPastes)

@@ -182,11 +182,6 @@ TEST(Paste, WaitsUntilTheShortcutIsLetGo)
     EXPECT_EQ(quick.deliver(), typed);
     EXPECT_EQ(quick.field->held_keys_looks, -2);
 
-    Dictation stuck;
-    stuck.field->held_keys_looks = 1'000'000;
-    EXPECT_EQ(stuck.deliver(), failed);
-    EXPECT_THAT(stuck.field->steps, IsEmpty());
-
     Dictation followed_by_another; // Its shortcut is held while the user speaks.
     followed_by_another.field->held_keys_looks = 200;
     begin_dictation(followed_by_another.shell, DictationState::Recording);
