@@ -116,7 +116,7 @@ namespace {
                 return;
             for (std::uint8_t const type : { XCB_KEY_PRESS, XCB_KEY_RELEASE })
                 xcb_test_fake_input(m_taking, type, m_keymap.menu_mask, XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
-            xcb_flush(m_taking);
+            (void)is_key_down(m_keymap.menu_mask); // Answered once they were: the user may let go at any moment.
         }
 
     private:
