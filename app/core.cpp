@@ -1,6 +1,6 @@
 #include "app/core.h"
 
-#include "libs/base/log_targets.h"
+#include "libs/base/log.h"
 #include "src/desktop/notices.h"
 #include "src/desktop/overlay.h"
 #include "src/desktop/tray.h"
@@ -11,7 +11,7 @@
 #include "src/recording/audio_recording_manager.h"
 #include "src/settings/settings.h"
 #include "src/start/cli.h"
-#include "src/start/start.h"
+#include "src/start/logging.h"
 #include "src/transcription/transcription_manager.h"
 
 #include <cstdio>
@@ -41,9 +41,7 @@ void initialize_core_logic(Shell& shell, CliArgs const& args)
     shell.manage(std::make_shared<TrayState>());
 
     auto const settings = load_settings(shell);
-    // --debug holds for this run only: the stored settings keep their values.
-    FILE_LOG_LEVEL = static_cast<std::uint8_t>(args.debug ? LogLevel::Trace : settings.log_level);
-    DEBUG_MODE = args.debug || settings.debug_mode;
+    choose_log_detail(settings.log_level, settings.debug_mode, args.debug);
     set_overlay_enabled(settings.overlay_style != OverlayStyle::None);
 
     or_exit(shell, "coordinator", start_coordinator(shell));

@@ -3,7 +3,7 @@
 #include "src/models/model_manager.h"
 #include "src/sound_files/wav_reader.h"
 #include "src/start/cli.h"
-#include "src/start/start.h"
+#include "src/start/logging.h"
 #include "src/transcription/accelerators.h"
 #include "src/transcription/transcription_manager.h"
 

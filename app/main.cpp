@@ -7,7 +7,8 @@
 #include "libs/shell/shell.h"
 #include "src/engine_supervisor/worker.h"
 #include "src/start/cli.h"
-#include "src/start/start.h"
+#include "src/start/environment.h"
+#include "src/start/logging.h"
 
 #include <cerrno>
 #include <csignal>

@@ -12,7 +12,8 @@
 #include "src/commands/command_table.h"
 #include "src/settings/settings.h"
 #include "src/start/cli.h"
-#include "src/start/start.h"
+#include "src/start/environment.h"
+#include "src/start/logging.h"
 
 #include <charconv>
 #include <csignal>

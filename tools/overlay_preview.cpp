@@ -6,8 +6,9 @@
 #include "src/desktop/overlay.h"
 #include "src/reader/reader_records.h"
 #include "src/settings/settings.h"
-#include "src/start/start.h"
-#include "src/transcription/transcription_records.h"
+#include "src/start/environment.h"
+#include "src/start/logging.h"
+#include "src/transcription/stream_events.h"
 
 #include <algorithm>
 #include <array>

@@ -15,7 +15,7 @@
 #include "src/desktop/main_window.h"
 #include "src/desktop/tray.h"
 #include "src/languages/system_languages.h"
-#include "src/start/start.h"
+#include "src/start/environment.h"
 
 namespace sorvek {
 

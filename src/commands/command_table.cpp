@@ -12,6 +12,7 @@
 #include "src/reader/voices.h"
 #include "src/shortcut/shortcut.h"
 #include "src/transcription/accelerators.h"
+#include "src/transcription/model_load_status.h"
 #include "src/transcription/transcription_manager.h"
 
 namespace sorvek {

@@ -4,7 +4,8 @@
 #include "src/dictation/dictation_events.h"
 #include "src/history/history_records.h"
 #include "src/reader/reader_records.h"
-#include "src/transcription/transcription_records.h"
+#include "src/transcription/stream_events.h"
+#include "src/transcription/transcription_job.h"
 
 namespace sorvek {
 

@@ -7,6 +7,7 @@
 #include "src/dictation/cancel.h"
 #include "src/dictation/dictation.h"
 #include "src/dictation/held_model.h"
+#include "src/dictation/stream_plan.h"
 #include "src/dictation/transcription_coordinator.h"
 #include "src/models/model_manager.h"
 #include "src/recording/audio_feedback.h"

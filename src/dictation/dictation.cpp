@@ -22,18 +22,6 @@ namespace {
     constexpr std::size_t padded_length = 20000;
 }
 
-// ---- The start ----
-
-StreamPlan choose_stream_plan(
-    std::optional<ModelInfo> const& model, AppSettings const& settings, bool live_sessions_exist)
-{
-    auto const vad = [&](VadChoice wanted) { return settings.vad_enabled ? wanted : VadChoice::Off; };
-    if (live_sessions_exist && model && model->supports_streaming)
-        return { StreamPlan::Kind::Streaming, vad(VadChoice::Long) };
-    auto const in_chunks = live_sessions_exist && settings.long_form_chunking;
-    return { in_chunks ? StreamPlan::Kind::Chunked : StreamPlan::Kind::Plain, vad(VadChoice::Short) };
-}
-
 // ---- The session ----
 
 TranscriptionSessionGuard::TranscriptionSessionGuard(Shell& shell, std::shared_ptr<TranscriptionManager> transcription)

@@ -3,7 +3,6 @@
 #include "libs/base/registration.h"
 #include "libs/shell/shell.h"
 #include "src/desktop/dictation_display.h"
-#include "src/models/model_info.h"
 #include "src/recording/audio_recording_manager.h"
 
 #include <memory>
@@ -13,23 +12,6 @@ namespace sorvek {
 
 class HistoryManager;
 class TranscriptionManager;
-
-// ---- The start ----
-
-// How a dictation's text is made, and what its recording leaves out.
-struct StreamPlan {
-    enum class Kind {
-        Plain,     // from the whole recording, once it has ended
-        Streaming, // live, while the user speaks
-        Chunked,   // piece by piece while the user speaks, shown at the end
-    } kind
-        = Kind::Plain;
-    VadChoice vad = VadChoice::Off;
-    bool operator==(StreamPlan const&) const = default;
-};
-StreamPlan choose_stream_plan(std::optional<ModelInfo> const&, AppSettings const&, bool live_sessions_exist);
-
-// ---- The way from a recording to its text ----
 
 // Held for as long as a dictation's text is being made. Its end lets the next dictation begin, and the model go.
 class TranscriptionSessionGuard {

@@ -2,115 +2,11 @@
 #include "libs/base/channel.h"
 #include "libs/base/thread.h"
 #include "libs/shell/shell.h"
-#include "src/settings/settings.h"
+#include "src/dictation/coordinator_state.h"
 
 #include <atomic>
-#include <variant>
 
 namespace sorvek {
-
-// ---- What goes to the coordinator ----
-
-namespace coordinator_message {
-    // A shortcut of one of the two dictation bindings went down or up.
-    struct Input {
-        std::string binding_id;
-        std::string shortcut;
-        Clock::duration hold_threshold {}; // A shorter press is a tap, where the activation knows taps.
-        Clock::time_point timestamp;       // the sender's: a busy coordinator must not make a tap a hold
-        bool pressed = false;
-        bool synthetic = false; // from the command line, without a key that could bounce
-        ShortcutActivation activation {};
-        bool operator==(Input const&) const = default;
-    };
-    struct Cancelled {
-        bool was_recording = false;
-    };
-    struct MicrophoneFailed { };   // It broke off while it recorded.
-    struct ProcessingFinished { }; // The text is on its way, or there is none.
-}
-using CoordinatorMessage = std::variant<coordinator_message::Input, coordinator_message::Cancelled,
-    coordinator_message::MicrophoneFailed, coordinator_message::ProcessingFinished>;
-
-// ---- What it decides ----
-
-struct CoordinatorDecision {
-    enum class Kind {
-        Start, // a recording
-        Stop,
-        TellMissed, // The user spoke while an earlier dictation was busy: nobody has heard it.
-    } kind;
-    std::string binding_id;
-    std::string shortcut;
-    bool operator==(CoordinatorDecision const&) const = default;
-};
-
-// Turns presses and releases into one dictation at a time. It only decides: the caller carries out what comes back, and
-// says begin_failed() when no recording came of a Start.
-class CoordinatorState {
-public:
-    std::optional<CoordinatorDecision> handle(coordinator_message::Input const&);
-    void handle(coordinator_message::Cancelled const&);
-    // Ends the recording, as the user's key would.
-    std::optional<CoordinatorDecision> handle(coordinator_message::MicrophoneFailed const&);
-    // Begins the press that was remembered meanwhile, if there is one.
-    std::optional<CoordinatorDecision> handle(coordinator_message::ProcessingFinished const&);
-
-    // Until when to wait for the next message; then call release_expired().
-    Clock::time_point deadline() const { return m_pending_release ? m_pending_release->deadline : Clock::never; }
-    std::optional<CoordinatorDecision> release_expired();
-
-    void begin_failed(std::string_view binding_id);
-    // An exception came between: go on from here.
-    void recover(bool is_processing);
-
-    bool is_processing() const { return std::holds_alternative<Processing>(m_stage); }
-    bool is_recording() const { return std::holds_alternative<Recording>(m_stage); }
-    // The recording goes on without a key being held.
-    bool is_locked() const
-    {
-        auto const recording = std::get_if<Recording>(&m_stage);
-        return recording && recording->locked;
-    }
-
-private:
-    struct Idle { };
-    struct Recording {
-        std::string binding_id;
-        Clock::time_point pressed_at;
-        bool locked = false;
-    };
-    struct Processing { };
-    // A release counts only if the key doesn't come down again at once: keys bounce.
-    struct PendingRelease {
-        std::string binding_id;
-        std::string shortcut;
-        Clock::time_point deadline;
-        Clock::time_point released_at;
-        Clock::duration hold_threshold;
-    };
-    // A press while an earlier dictation is still being transcribed.
-    struct RememberedPress {
-        std::string binding_id;
-        std::string shortcut;
-        Clock::time_point pressed_at;
-        bool start_locked = false;
-    };
-
-    std::optional<CoordinatorDecision> handle_press(coordinator_message::Input const&);
-    std::optional<CoordinatorDecision> handle_release(coordinator_message::Input const&, bool as_hold);
-    std::optional<CoordinatorDecision> handle_while_processing(coordinator_message::Input const&);
-    CoordinatorDecision forget_press();
-    std::optional<CoordinatorDecision> resolve_tap_or_hold(std::string const& binding_id, std::string const& shortcut,
-        Clock::time_point released_at, Clock::duration hold_threshold);
-
-    std::variant<Idle, Recording, Processing> m_stage;
-    std::optional<PendingRelease> m_pending_release;
-    std::optional<RememberedPress> m_remembered_press;
-    std::optional<Clock::time_point> m_last_press_at;
-};
-
-// ---- The thread ----
 
 class ShortcutAction;
 

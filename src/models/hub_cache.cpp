@@ -6,7 +6,7 @@
 #include "libs/platform/folders.h"
 #include "src/models/gguf.h"
 #include "src/models/model_table.h"
-#include "src/start/start.h"
+#include "src/start/environment.h"
 
 #include <algorithm>
 #include <cstdlib>

@@ -1,10 +1,34 @@
 #include "src/transcription/accelerators.h"
 
+#include "libs/shell/shell.h"
 #include "src/transcription/transcription_manager.h"
 
 namespace sorvek {
 
 static constexpr std::string_view log_target = "tarvo_app_lib::managers::transcription";
+
+template<>
+Type const& type_of<GpuDeviceOption>()
+{
+    static constexpr Field fields[] = {
+        field<&GpuDeviceOption::id>("id", ""),
+        field<&GpuDeviceOption::name>("name", ""),
+        field<&GpuDeviceOption::total_vram_mb>("total_vram_mb", ""),
+    };
+    static constexpr Type type = record<GpuDeviceOption>("GpuDeviceOption", "", fields);
+    return type;
+}
+
+template<>
+Type const& type_of<AvailableAccelerators>()
+{
+    static constexpr Field fields[] = {
+        field<&AvailableAccelerators::transcribe>("transcribe", ""),
+        field<&AvailableAccelerators::gpu_devices>("gpu_devices", ""),
+    };
+    static constexpr Type type = record<AvailableAccelerators>("AvailableAccelerators", "", fields);
+    return type;
+}
 
 void init_transcription_engine(EngineShared& engine)
 {

@@ -9,7 +9,8 @@
 #include "libs/shell/gtk/gtk_main_loop.h"
 #include "libs/shell/gtk/gtk_windows.h"
 #include "src/desktop/overlay.h"
-#include "src/start/start.h"
+#include "src/start/environment.h"
+#include "src/start/logging.h"
 
 #include <csignal>
 #include <cstdio>

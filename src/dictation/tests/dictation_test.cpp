@@ -1,6 +1,7 @@
 #include "src/dictation/dictation.h"
 
 #include "src/dictation/cancel.h"
+#include "src/dictation/stream_plan.h"
 #include "src/dictation/tests/dictation_world.h"
 
 #include <gmock/gmock.h>

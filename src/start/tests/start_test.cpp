@@ -1,8 +1,9 @@
-#include "src/start/start.h"
+#include "src/start/environment.h"
 
 #include "libs/base/log_targets.h"
 #include "libs/platform/folders.h"
 #include "libs/shell/shell.h"
+#include "src/start/logging.h"
 
 #include <cstdlib>
 

@@ -1,24 +1,18 @@
-#include "src/start/start.h"
+#include "src/start/environment.h"
 
-#include "libs/base/json.h"
-#include "libs/base/log_targets.h"
-#include "libs/base/record.h"
 #include "libs/base/text.h"
 #include "libs/platform/folders.h"
-#include "libs/shell/shell.h"
-#include "src/languages/system_languages.h"
 #include "src/start/portable.h"
 
 #include <algorithm>
 #include <array>
 #include <cstdlib>
 
-#include <unistd.h>
+#include <fmt/format.h>
 
 namespace sorvek {
 
 namespace {
-    constexpr auto log_target = "tarvo_app_lib";
     constexpr auto vulkan_layers = "VK_LOADER_LAYERS_DISABLE";
     constexpr auto keep_vulkan_layers = "TARVO_KEEP_VULKAN_IMPLICIT_LAYERS";
 
@@ -44,6 +38,12 @@ void prepare_environment()
 {
     if (!is_env_truthy(keep_vulkan_layers))
         setenv(vulkan_layers, "~implicit~", 0); // A value that is there stays, also an empty one.
+}
+
+std::string vulkan_layer_policy()
+{
+    return fmt::format("{}={}, {}={}", vulkan_layers, quoted(environment_text(vulkan_layers)), keep_vulkan_layers,
+        is_env_truthy(keep_vulkan_layers));
 }
 
 std::vector<std::string> const& prepare_desktop_environment()
@@ -76,35 +76,5 @@ ConsoleLogFilter decide_start_values(std::optional<std::filesystem::path> const&
 }
 
 std::optional<std::string> const& original_hf_home() { return g_original_hf_home; }
-
-Result<> start_logging(Shell& shell, ConsoleLogFilter console, bool headless)
-{
-    auto const folder = log_folder();
-    if (!folder)
-        return std::unexpected(folder.error());
-    auto file = file_log_target(*folder);
-    if (!file)
-        return std::unexpected(std::move(file.error()));
-    auto const emit = [&shell](LogLevel level, std::string line) {
-        // Pages count the levels from trace, 1, to error, 5.
-        shell.emit("log://log",
-            json_text<Json>(Json::Object { { "message", std::move(line) }, { "level", 6 - static_cast<int>(level) } }));
-    };
-    set_log_sinks({ console_log_target(headless ? STDERR_FILENO : STDOUT_FILENO, std::move(console.filter)),
-        std::move(*file), pages_log_target(emit) });
-    if (console.warning)
-        log_warn(log_target, "{}", *console.warning);
-    return {};
-}
-
-void log_start_diagnostics()
-{
-    log_info(log_target, "Vulkan layer policy: {}={}, {}={}", vulkan_layers, quoted(environment_text(vulkan_layers)),
-        keep_vulkan_layers, is_env_truthy(keep_vulkan_layers));
-    auto const& system = system_languages();
-    if (system.note)
-        log_warn("tarvo_app_lib::system_languages", "{}", *system.note);
-    log_info("tarvo_app_lib::system_languages", "System languages: {}", quoted(system.languages));
-}
 
 }

@@ -1,4 +1,4 @@
-#include "src/dictation/transcription_coordinator.h"
+#include "src/dictation/coordinator_state.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,4 @@
 #pragma once
-#include "libs/base/error.h"
 #include "libs/base/log_filter.h"
 
 #include <filesystem>
@@ -9,19 +8,18 @@
 
 namespace sorvek {
 
-class Shell;
-
 // The first steps of a process, in this order. All but the last change the environment: they must be over before the
 // first thread starts.
 //
 //     prepare_environment();
 //     auto console_log = decide_start_values();
 //     Shell shell;
-//     auto const logging = start_logging(shell, std::move(console_log), args.is_headless());
+//     auto const logging = start_logging(shell, std::move(console_log), args.is_headless()); // logging.h
 
 // Keeps Vulkan's implicit layers, such as other programs' overlays, out of this process and its children, unless
 // TARVO_KEEP_VULKAN_IMPLICIT_LAYERS is set. The speech worker needs no other step.
 void prepare_environment();
+std::string vulkan_layer_policy(); // What came of that, for the log.
 // Tells GTK and WebKit, here and in their own processes, how to work with this program, unless the user has. Gives the
 // variables that it has set: other programs must not inherit them.
 std::vector<std::string> const& prepare_desktop_environment();
@@ -33,12 +31,5 @@ bool is_env_truthy(char const* variable);
 ConsoleLogFilter decide_start_values(std::optional<std::filesystem::path> const& data_folder = {});
 // HF_HOME when the process began: portable mode replaces it.
 std::optional<std::string> const& original_hf_home();
-
-// From here on the log reaches the console, the file and the pages. Headless runs keep standard output for results, so
-// their console is standard error. Fails if there can be no log file: the program must not start then. The shell has to
-// live as long as anybody logs.
-Result<> start_logging(Shell&, ConsoleLogFilter, bool headless);
-// What helps to understand a user's log: the first thing that a setup hook does.
-void log_start_diagnostics();
 
 }

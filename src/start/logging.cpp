@@ -1,0 +1,53 @@
+#include "src/start/logging.h"
+
+#include "libs/base/json.h"
+#include "libs/base/log_targets.h"
+#include "libs/base/record.h"
+#include "libs/base/text.h"
+#include "libs/platform/folders.h"
+#include "libs/shell/shell.h"
+#include "src/languages/system_languages.h"
+#include "src/start/environment.h"
+
+#include <unistd.h>
+
+namespace sorvek {
+
+static constexpr auto log_target = "tarvo_app_lib";
+
+Result<> start_logging(Shell& shell, ConsoleLogFilter console, bool headless)
+{
+    auto const folder = log_folder();
+    if (!folder)
+        return std::unexpected(folder.error());
+    auto file = file_log_target(*folder);
+    if (!file)
+        return std::unexpected(std::move(file.error()));
+    auto const emit = [&shell](LogLevel level, std::string line) {
+        // Pages count the levels from trace, 1, to error, 5.
+        shell.emit("log://log",
+            json_text<Json>(Json::Object { { "message", std::move(line) }, { "level", 6 - static_cast<int>(level) } }));
+    };
+    set_log_sinks({ console_log_target(headless ? STDERR_FILENO : STDOUT_FILENO, std::move(console.filter)),
+        std::move(*file), pages_log_target(emit) });
+    if (console.warning)
+        log_warn(log_target, "{}", *console.warning);
+    return {};
+}
+
+void choose_log_detail(LogLevel level, bool debug_mode, bool is_debug_run)
+{
+    FILE_LOG_LEVEL = static_cast<std::uint8_t>(is_debug_run ? LogLevel::Trace : level);
+    DEBUG_MODE = is_debug_run || debug_mode;
+}
+
+void log_start_diagnostics()
+{
+    log_info(log_target, "Vulkan layer policy: {}", vulkan_layer_policy());
+    auto const& system = system_languages();
+    if (system.note)
+        log_warn("tarvo_app_lib::system_languages", "{}", *system.note);
+    log_info("tarvo_app_lib::system_languages", "System languages: {}", quoted(system.languages));
+}
+
+}

@@ -1,0 +1,34 @@
+#pragma once
+#include "libs/shell/events.h"
+
+namespace sorvek {
+
+// Live text, for the overlay.
+struct StreamTextEvent {
+    std::string committed; // only grows
+    std::string tentative; // may still change
+};
+template<>
+Type const& type_of<StreamTextEvent>();
+template<>
+constexpr std::string_view event_name<StreamTextEvent> = "stream-text-event";
+
+enum class StreamPhase {
+    Listening, // Pages begin here; it is never sent.
+    Working,
+};
+enum class StreamWorkKind { Transcribing, Polishing };
+struct StreamPhaseEvent {
+    StreamPhase phase = StreamPhase::Working;
+    std::optional<StreamWorkKind> kind;
+};
+template<>
+Type const& type_of<StreamPhase>();
+template<>
+Type const& type_of<StreamWorkKind>();
+template<>
+Type const& type_of<StreamPhaseEvent>();
+template<>
+constexpr std::string_view event_name<StreamPhaseEvent> = "stream-phase-event";
+
+}
