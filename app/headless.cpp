@@ -1,5 +1,7 @@
 #include "app/headless.h"
 
+#include "libs/base/elapsed.h"
+#include "libs/base/speech.h"
 #include "src/models/model_manager.h"
 #include "src/sound_files/wav_reader.h"
 #include "src/start/cli.h"
@@ -70,11 +72,6 @@ namespace {
         return std::unexpected(Failure { code, fmt::format(message, std::forward<Arguments>(arguments)...) });
     }
 
-    std::int64_t milliseconds_since(Clock::time_point start)
-    {
-        return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
-    }
-
     std::string device_list(std::vector<DeviceInfo> const& devices)
     {
         if (devices.empty())
@@ -112,7 +109,8 @@ namespace {
         if (!wav)
             return refuse(wrong_input, "cannot open {}: {}", path.string(), wav.error().message);
         auto const& format = wav->format();
-        if (format.sample_rate != 16'000 || format.channels != 1 || format.bits_per_sample != 16 || format.is_float)
+        if (format.sample_rate != speech_rate || format.channels != 1 || format.bits_per_sample != 16
+            || format.is_float)
             return refuse(wrong_input, "expected 16 kHz mono 16-bit PCM WAV, got {} Hz / {} ch / {}-bit {}",
                 format.sample_rate, format.channels, format.bits_per_sample, format.is_float ? "Float" : "Int");
         auto samples = wav->read_16_bit();
@@ -128,7 +126,7 @@ namespace {
         if (!samples)
             return std::unexpected(samples.error());
         TranscriptionReport report {
-            .audio_secs = static_cast<double>((*samples)->size()) / 16'000,
+            .audio_secs = speech_seconds((*samples)->size()),
             .model = args.model ? *args.model : models.selected_model(),
             .requested_device = args.device_index ? fmt::format("index {}", *args.device_index) : "settings",
         };

@@ -2,7 +2,7 @@
 #include "app/headless.h"
 #include "app/second_start.h"
 #include "libs/base/log.h"
-#include "libs/platform/folders.h"
+#include "libs/platform/module.h"
 #include "libs/platform/single_instance.h"
 #include "libs/shell/shell.h"
 #include "src/engine_supervisor/worker.h"
@@ -15,7 +15,6 @@
 #include <cstdio>
 #include <cstring>
 
-#include <dlfcn.h>
 #include <fcntl.h>
 #include <sys/ioctl.h>
 #include <unistd.h>
@@ -58,14 +57,12 @@ int run_desktop(Shell& shell, CliArgs const& args, SingleInstance::Arguments con
     else if (!*instance)
         return 0;
 
-    auto const path = executable_folder() / "sorvek-desktop.so";
-    auto* const module = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
-    auto* const function = module ? dlsym(module, "desktop_main") : nullptr;
+    auto const function = module_function("desktop", "desktop_main");
     if (!function) {
-        std::fprintf(stderr, "Sorvek can't load its windows: %s\n", dlerror());
+        std::fprintf(stderr, "Sorvek can't load its windows: %s\n", function.error().full_text().c_str());
         return fatal_start_error;
     }
-    return reinterpret_cast<decltype(&desktop_main)>(function)(shell, args);
+    return reinterpret_cast<decltype(&desktop_main)>(*function)(shell, args);
 }
 }
 

@@ -1,19 +1,14 @@
 // Shows the recording card in one of its states, as the program does, with sound levels and text that move.
 //
 //     overlay_preview streaming
-#include "app/desktop/windows.h"
-#include "libs/shell/gtk/gtk_main_loop.h"
 #include "src/desktop/overlay.h"
 #include "src/reader/reader_records.h"
-#include "src/settings/settings.h"
-#include "src/start/environment.h"
-#include "src/start/logging.h"
 #include "src/transcription/stream_events.h"
+#include "tools/gtk_tool.h"
 
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <csignal>
 #include <cstdio>
 
 using namespace sorvek;
@@ -85,18 +80,8 @@ int main(int count, char** arguments)
             "Usage: overlay_preview recording|transcribing|processing|streaming|notice|live_notice|reading\n", stderr);
         return 2;
     }
-    std::signal(SIGPIPE, SIG_IGN);
-    prepare_environment();
-    prepare_desktop_environment();
-    auto console_log = decide_start_values();
-    Shell shell;
-    if (!start_logging(shell, std::move(console_log), true) || !start_gtk(shell))
-        return 101;
-    share_settings_file(shell);
-    GtkMainLoop loop;
-    Preview preview { shell, arguments[1] };
-    shell.exit_now(shell.run(loop, [&] {
-        open_windows(shell);
+    run_gtk_tool([&](Shell& shell) {
+        static Preview preview { shell, arguments[1] };
         preview.begin();
-    }));
+    });
 }

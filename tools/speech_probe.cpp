@@ -5,6 +5,7 @@
 //     echo "hi alise" | build/speech_probe rewrite http://localhost:11434/v1 llama3
 
 #include "libs/base/log_targets.h"
+#include "libs/base/speech.h"
 #include "libs/base/text.h"
 #include "libs/platform/fake/store_file.h"
 #include "libs/shell/shell.h"
@@ -39,8 +40,6 @@ int report(std::string_view error)
     return 1;
 }
 
-double seconds(std::size_t samples) { return static_cast<double>(samples) / 16'000; }
-
 int print_chunks(std::string const& file, VadBackend backend)
 {
     auto samples = read_speech(file);
@@ -59,15 +58,16 @@ int print_chunks(std::string const& file, VadBackend backend)
 
     std::multimap<double, std::string> lines; // by time
     for (auto const& [start, end] : segments)
-        lines.emplace(seconds(start), fmt::format("speech {:8.2f} to {:8.2f}", seconds(start), seconds(end)));
+        lines.emplace(speech_seconds(start),
+            fmt::format("speech {:8.2f} to {:8.2f}", speech_seconds(start), speech_seconds(end)));
     for (auto const& pause : speech_pauses(segments, length)) {
-        auto const start = seconds(pause.mid) - pause.seconds / 2;
+        auto const start = speech_seconds(pause.mid) - pause.seconds / 2;
         lines.emplace(start, fmt::format("pause  {:8.2f} to {:8.2f}", start, start + pause.seconds));
     }
     std::size_t cut = 0;
     for (auto const chunk : chunks)
         if ((cut += chunk) < length)
-            lines.emplace(seconds(cut), fmt::format("cut    {:8.2f}", seconds(cut)));
+            lines.emplace(speech_seconds(cut), fmt::format("cut    {:8.2f}", speech_seconds(cut)));
     for (auto const& [time, line] : lines)
         fmt::print("{}\n", line);
     fmt::print("{} stretches of speech, {} chunks\n", segments.size(), chunks.size());

@@ -6,7 +6,9 @@
 #include "src/desktop/main_window.h"
 #include "src/desktop/overlay.h"
 #include "src/desktop/tray.h"
+#include "src/reader/voice_names.h"
 #include "src/recording/audio_recording_manager.h"
+#include "src/settings/limits.h"
 #include "src/shortcut/shortcut.h"
 #include "src/start/portable.h"
 
@@ -102,7 +104,7 @@ Result<> change_language_detection_setting(Shell& shell, LanguageDetectionMode m
 
 Result<> change_language_detection_window_setting(Shell& shell, std::uint32_t secs)
 {
-    return change<&AppSettings::language_detection_window_secs>(shell, std::clamp(secs, 2U, 30U));
+    return change<&AppSettings::language_detection_window_secs>(shell, allowed_language_detection_window(secs));
 }
 
 Result<> change_post_process_enabled_setting(Shell& shell, bool enabled)
@@ -159,8 +161,7 @@ Result<> change_show_tray_icon_setting(Shell& shell, bool enabled)
 
 Result<> change_reader_voice_setting(Shell& shell, std::string voice)
 {
-    constexpr std::array<std::string_view, 10> voices { "F1", "F2", "F3", "F4", "F5", "M1", "M2", "M3", "M4", "M5" };
-    if (std::ranges::find(voices, voice) == voices.end())
+    if (std::ranges::find(voice_names, voice) == voice_names.end())
         return fail(fmt::format("Unknown voice: {}", voice));
     return change<&AppSettings::reader_voice>(shell, std::move(voice));
 }

@@ -1,6 +1,7 @@
 #include "src/dictation/dictation.h"
 
 #include "libs/base/log.h"
+#include "libs/base/speech.h"
 #include "libs/base/text.h"
 #include "libs/platform/clipboard.h"
 #include "src/delivery/paste.h"
@@ -18,7 +19,7 @@ using namespace std::chrono_literals;
 namespace {
     constexpr auto log_target = "tarvo_app_lib::actions";
     // Engines make nothing of shorter audio.
-    constexpr std::size_t short_recording = 16000;
+    constexpr std::size_t short_recording = speech_rate;
     constexpr std::size_t padded_length = 20000;
 }
 

@@ -1,5 +1,7 @@
 #include "src/dictation/dictation_events.h"
 
+#include "libs/base/speech.h"
+
 #include <algorithm>
 
 namespace sorvek {
@@ -59,10 +61,8 @@ Type const& type_of<TranscriptionCompleteEvent>()
 void emit_transcription_complete(
     Shell& shell, TranscriptionOutcome outcome, std::uint64_t sample_count, Clock::time_point stopped_at)
 {
-    constexpr double samples_per_second = 16000;
     std::chrono::duration<double> const waited = std::max(Clock::now() - stopped_at, Clock::duration::zero());
-    emit_typed_event(shell,
-        TranscriptionCompleteEvent { outcome, static_cast<double>(sample_count) / samples_per_second, waited.count() });
+    emit_typed_event(shell, TranscriptionCompleteEvent { outcome, speech_seconds(sample_count), waited.count() });
 }
 
 }

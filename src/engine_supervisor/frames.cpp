@@ -1,5 +1,7 @@
 #include "src/engine_supervisor/frames.h"
 
+#include "libs/base/speech.h"
+
 #include <algorithm>
 #include <bit>
 #include <cerrno>
@@ -14,7 +16,7 @@ namespace sorvek {
 static_assert(std::endian::native == std::endian::little, "lengths and samples travel as they lie in memory");
 
 namespace {
-    constexpr std::size_t bytes_a_minute = sizeof(float) * 16000 * 60;
+    constexpr std::size_t bytes_a_minute = sizeof(float) * speech_rate * 60;
 
     void append_length(std::string& head, std::size_t length)
     {

@@ -1,16 +1,17 @@
 #include "src/engine_supervisor/recovery.h"
 
+#include "libs/base/speech.h"
+
 #include <algorithm>
 
 namespace sorvek {
 
 namespace {
-    constexpr double samples_a_second = 16000;
     constexpr std::int64_t samples_a_millisecond = 16;
 
     WorkerTime::duration longer_of(WorkerTime::duration least, double factor, double samples)
     {
-        std::chrono::duration<double> const by_length { factor * samples / samples_a_second };
+        std::chrono::duration<double> const by_length { factor * speech_seconds(samples) };
         return by_length > std::chrono::duration<double> { least }
             ? std::chrono::duration_cast<WorkerTime::duration>(by_length)
             : least;

@@ -1,5 +1,6 @@
 #include "src/engine_supervisor/supervisor.h"
 
+#include "libs/base/elapsed.h"
 #include "libs/base/log.h"
 #include "libs/base/text.h"
 #include "libs/base/thread.h"
@@ -12,11 +13,6 @@ using namespace std::chrono_literals;
 namespace {
     constexpr auto target = "tarvo_app_lib::engine_supervisor::supervisor";
     constexpr auto no_model = "no transcription model is loaded";
-
-    long long milliseconds_since(Clock::time_point start)
-    {
-        return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
-    }
 
     EngineError engine_error(WorkerError const& error)
     {

@@ -1,7 +1,9 @@
 #include "src/language_detection/language_detector.h"
 
 #include "libs/base/clock.h"
+#include "libs/base/elapsed.h"
 #include "libs/base/log.h"
+#include "libs/base/speech.h"
 #include "src/settings/settings.h"
 #include "src/voice_activity/smoothed_vad.h"
 
@@ -16,13 +18,6 @@ namespace {
     constexpr std::string_view detector_log_target = "tarvo_app_lib::language_detection::detector";
 
     constexpr std::size_t shortest_speech = 8'000; // half a second
-
-    double seconds(std::size_t samples) { return static_cast<double>(samples) / 16'000; }
-
-    std::int64_t milliseconds_since(Clock::time_point start)
-    {
-        return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
-    }
 
     std::vector<float> first_speech(AppSettings const& settings, std::span<float const> recording)
     {
@@ -80,7 +75,7 @@ TranscriptLanguage LanguageDetector::detect(std::optional<std::filesystem::path>
     auto const speech = first_speech(settings, recording);
     if (speech.size() < shortest_speech) {
         log_info(log_target, "Language detection: skipped, {:.2f} s of speech is under the 0.5 s minimum; {}",
-            seconds(speech.size()), note);
+            speech_seconds(speech.size()), note);
         return fallback;
     }
 
@@ -94,8 +89,8 @@ TranscriptLanguage LanguageDetector::detect(std::optional<std::filesystem::path>
     auto const& candidates = result->candidates;
     auto const is_uncertain = candidates.size() > 1 && candidates[0].p < 1.5F * candidates[1].p;
     log_info(log_target, "Language detection: {} ({}; {:.2f} s of speech, allowed mass {:.1f}%{}, {} ms)",
-        language.value_or("none"), candidates_text(candidates), seconds(speech.size()), result->allowed_mass * 100,
-        is_uncertain ? ", uncertain" : "", milliseconds_since(start));
+        language.value_or("none"), candidates_text(candidates), speech_seconds(speech.size()),
+        result->allowed_mass * 100, is_uncertain ? ", uncertain" : "", milliseconds_since(start));
     if (!language) {
         log_warn(log_target, "Language detection returned no usable language; {}", note);
         return fallback;

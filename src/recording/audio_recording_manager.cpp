@@ -1,6 +1,7 @@
 #include "src/recording/audio_recording_manager.h"
 
 #include "libs/base/log.h"
+#include "libs/base/speech.h"
 #include "libs/base/text.h"
 #include "src/recording/recording_sink.h"
 #include "src/settings/settings.h"
@@ -141,7 +142,7 @@ std::expected<std::unique_ptr<Recorder>, recorder::Error> AudioRecordingManager:
     recorder::RecorderOptions options {
         .frames_per_chunk = frame_size, // A chunk is what the detector takes.
         .device = device.device_id,
-        .sample_rate = 16'000,
+        .sample_rate = speech_rate,
         .channel_selection
         = settings.selected_channel ? ChannelSelection::single(*settings.selected_channel) : ChannelSelection::mix(),
         .suspend_when_idle = settings.airpods_mode,

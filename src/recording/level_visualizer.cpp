@@ -1,5 +1,7 @@
 #include "src/recording/level_visualizer.h"
 
+#include "libs/base/speech.h"
+
 #include <algorithm>
 #include <cmath>
 #include <numbers>
@@ -45,7 +47,7 @@ LevelVisualizer::Levels LevelVisualizer::analyse()
 
     Levels levels;
     for (std::size_t band = 0; band < band_count; ++band) {
-        auto const bin = [](float hertz) { return static_cast<std::size_t>(hertz * block_size / 16'000); };
+        auto const bin = [](float hertz) { return static_cast<std::size_t>(hertz * block_size / speech_rate); };
         auto const first = bin(band_start(band));
         auto const end = std::max(bin(band_start(band + 1)), first + 1);
         float power = 0;

@@ -1,11 +1,13 @@
 #include "src/recording/recording_sink.h"
 
+#include "libs/base/speech.h"
+
 #include <algorithm>
 
 namespace sorvek {
 
 // Room for ten minutes. The system gives memory only as it is written to, and growing would copy the samples.
-static constexpr std::size_t expected_samples = std::size_t { 16'000 } * 60 * 10;
+static constexpr std::size_t expected_samples = speech_rate * 60 * 10;
 
 RecordingSink::RecordingSink(
     Answer<std::monostate> first_samples, RecordingVad vad, bool drops_silence, Callback on_levels, Callback on_samples)

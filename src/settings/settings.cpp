@@ -1,10 +1,12 @@
 #include "src/settings/settings.h"
 
+#include "libs/base/speech.h"
 #include "libs/platform/folders.h"
 #include "libs/platform/key_protection.h"
 #include "libs/platform/settings_store.h"
 #include "libs/shell/shell.h"
 #include "src/languages/system_languages.h"
+#include "src/settings/limits.h"
 #include "src/settings/repair.h"
 
 #include <algorithm>
@@ -160,7 +162,7 @@ void share_settings_file(Shell& shell) { settings_store(shell, SettingsStore::Ac
 
 std::size_t AppSettings::language_detection_window_samples() const
 {
-    return std::clamp(language_detection_window_secs, 2U, 30U) * std::size_t { 16000 };
+    return std::size_t { speech_rate } * allowed_language_detection_window(language_detection_window_secs);
 }
 
 Json AppSettings::to_json_value() const { return stored_json(*this); }

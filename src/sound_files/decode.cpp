@@ -2,6 +2,7 @@
 
 #include "libs/base/log.h"
 #include "libs/base/resampler.h"
+#include "libs/base/speech.h"
 #include "src/sound_files/media_file.h"
 
 #include <numeric>
@@ -9,7 +10,6 @@
 namespace sorvek {
 
 namespace {
-    constexpr std::uint32_t output_rate = 16'000;
     // What a damaged header claims beyond these would make hours of three seconds.
     constexpr std::uint32_t lowest_rate = 1'000;
     constexpr std::uint32_t highest_rate = 768'000;
@@ -35,7 +35,7 @@ Result<std::vector<float>> decode_audio_file(std::filesystem::path const& path)
     std::optional<Resampler> resampler;
     std::vector<float> mono;
     std::vector<float> samples;
-    samples.reserve(15 * 60 * output_rate); // The system gives memory only as it is filled.
+    samples.reserve(15 * 60 * speech_rate); // The system gives memory only as it is filled.
     for (;;) {
         auto const block = (*file)->next_block();
         if (!block)
@@ -48,8 +48,8 @@ Result<std::vector<float>> decode_audio_file(std::filesystem::path const& path)
                 return fail(Error::Kind::Malformed,
                     fmt::format("Failed to set up resampling from {} Hz: the rate must lie between {} and {} Hz", rate,
                         lowest_rate, highest_rate));
-            if (rate != output_rate)
-                resampler.emplace(rate, output_rate, 1);
+            if (rate != speech_rate)
+                resampler.emplace(rate, speech_rate, 1);
         }
         if ((*block)->sample_rate != rate)
             return fail(Error::Kind::Malformed, "The file's sample rate changes partway through");
@@ -63,7 +63,7 @@ Result<std::vector<float>> decode_audio_file(std::filesystem::path const& path)
     if (rate == 0)
         return fail(Error::Kind::Malformed, "The file has no audio");
     if (resampler)
-        resampler->finish((frames * output_rate + rate - 1) / rate, samples);
+        resampler->finish((frames * speech_rate + rate - 1) / rate, samples);
     log_debug("tarvo_app_lib::audio_toolkit::audio::decode", "Decoded {:.1f}s of audio at {} Hz from {}",
         static_cast<double>(frames) / rate, rate, path.string());
     return samples;

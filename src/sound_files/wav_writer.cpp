@@ -2,6 +2,7 @@
 
 #include "libs/base/file.h"
 #include "libs/base/log.h"
+#include "libs/base/speech.h"
 #include "libs/base/text.h"
 
 #include <algorithm>
@@ -17,7 +18,6 @@
 namespace sorvek {
 
 namespace {
-    constexpr std::uint32_t sample_rate = 16'000;
 
     struct Header {
         std::array<char, 4> riff { 'R', 'I', 'F', 'F' };
@@ -26,8 +26,8 @@ namespace {
         std::uint32_t format_size = 16;
         std::uint16_t format_tag = 1; // integers
         std::uint16_t channels = 1;
-        std::uint32_t rate = sample_rate;
-        std::uint32_t bytes_per_second = sample_rate * sizeof(std::int16_t);
+        std::uint32_t rate = speech_rate;
+        std::uint32_t bytes_per_second = speech_rate * sizeof(std::int16_t);
         std::uint16_t bytes_per_frame = sizeof(std::int16_t);
         std::uint16_t bits_per_sample = 16;
         std::array<char, 4> data { 'd', 'a', 't', 'a' };

@@ -1,3 +1,5 @@
+#include "libs/base/elapsed.h"
+#include "libs/base/speech.h"
 #include "src/models/model_events.h"
 #include "src/models/model_manager.h"
 #include "src/text_clean_up/clean_up.h"
@@ -13,12 +15,6 @@ namespace {
 
     constexpr std::string_view log_target = "tarvo_app_lib::managers::transcription";
     constexpr std::string_view chunked_log_target = "tarvo_app_lib::managers::transcription::chunked";
-
-    double seconds(std::size_t samples) { return static_cast<double>(samples) / 16'000; }
-    double seconds_since(Clock::time_point start)
-    {
-        return std::chrono::duration<double> { Clock::now() - start }.count();
-    }
 
 }
 
@@ -56,7 +52,7 @@ Result<TranscriptionOutput> TranscriptionManager::transcribe_samples(
 
     auto const elapsed = seconds_since(start);
     log_info(log_target, "Transcription completed in {:.2f}s for {:.2f}s of audio ({:.2f}x real-time){}", elapsed,
-        seconds(length), elapsed > 0 ? seconds(length) / elapsed : 0,
+        speech_seconds(length), elapsed > 0 ? speech_seconds(length) / elapsed : 0,
         settings.translate_to_english ? " (translated)" : "");
     log_info(log_target, "Transcription result{}", output.text.empty() ? " is empty" : ": [REDACTED]");
     unload_if_immediate("transcription");
@@ -123,10 +119,11 @@ EngineResponse<std::vector<Transcript>> TranscriptionManager::transcribe_pieces(
         auto const elapsed = std::max(seconds_since(start), 1e-6);
         if (in_chunks)
             log_info(chunked_log_target, "Decoded long-form chunk {} ({:.1f}s of audio) in {:.2f}s ({:.1f}x real time)",
-                pieces.size(), seconds(length), elapsed, seconds(length) / elapsed);
+                pieces.size(), speech_seconds(length), elapsed, speech_seconds(length) / elapsed);
     }
     if (pieces.size() > 1)
-        log_info(chunked_log_target, "Decoded {:.1f}s of audio in {} chunks", seconds(samples->size()), pieces.size());
+        log_info(chunked_log_target, "Decoded {:.1f}s of audio in {} chunks", speech_seconds(samples->size()),
+            pieces.size());
     return pieces;
 }
 

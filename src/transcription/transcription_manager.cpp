@@ -1,5 +1,6 @@
 #include "src/transcription/transcription_manager.h"
 
+#include "libs/base/elapsed.h"
 #include "src/desktop/dictation_display.h"
 #include "src/models/model_events.h"
 #include "src/models/model_manager.h"
@@ -15,11 +16,6 @@ namespace {
 
     constexpr std::string_view log_target = "tarvo_app_lib::managers::transcription";
     constexpr auto idle_check_interval = 10s;
-
-    std::int64_t milliseconds_since(Clock::time_point start)
-    {
-        return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
-    }
 
     ModelLoadSpec load_spec(
         std::filesystem::path path, AppSettings const& settings, std::optional<std::uint64_t> device_index)

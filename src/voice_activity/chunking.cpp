@@ -1,6 +1,7 @@
 #include "src/voice_activity/chunking.h"
 
 #include "libs/base/log.h"
+#include "libs/base/speech.h"
 
 #include <algorithm>
 
@@ -10,7 +11,7 @@ namespace {
 
     constexpr std::string_view log_target = "tarvo_app_lib::audio_toolkit::chunking";
 
-    constexpr std::size_t one_second = 16'000;
+    constexpr std::size_t one_second = speech_rate;
     constexpr std::size_t longest_chunk = 40 * one_second;
     constexpr std::size_t shortest_chunk = 5 * one_second; // also what a cut should leave
 
@@ -20,12 +21,10 @@ namespace {
     constexpr std::size_t shortest_speech = 4'000;  // A click or a cough is no longer.
     constexpr std::size_t padding = 480;            // Words begin and end quietly.
 
-    double seconds(std::size_t samples) { return static_cast<double>(samples) / one_second; }
-
     // Long pauses are good, and so are chunks of about 30 seconds.
     double score(SpeechPause const& pause, std::size_t begin)
     {
-        auto const length = seconds(pause.mid - begin);
+        auto const length = speech_seconds(pause.mid - begin);
         return std::min(pause.seconds, 1.0) - (length > 30 ? (length - 30) * 0.1 : (30 - length) * 0.05);
     }
 
@@ -39,7 +38,7 @@ std::vector<std::size_t> ChunkPlanner::plan(std::span<float const> pending, bool
         cuts.push_back(end);
     std::vector<std::size_t> lengths;
     for (auto const cut : cuts) {
-        log_debug(log_target, "Long-form chunk: {:.1f}-{:.1f}s", seconds(m_begin), seconds(cut));
+        log_debug(log_target, "Long-form chunk: {:.1f}-{:.1f}s", speech_seconds(m_begin), speech_seconds(cut));
         lengths.push_back(cut - m_begin);
         m_begin = cut;
     }
@@ -55,7 +54,7 @@ std::vector<std::size_t> ChunkPlanner::choose_cuts(std::span<float const> pendin
     auto const end = analyse_speech(pending, is_all);
     if (!end) {
         log_warn(log_target, "Voice activity detection failed at {:.1f}s; decoding the rest in one piece: {}",
-            seconds(m_begin + pending.size()), end.error().full_text());
+            speech_seconds(m_begin + pending.size()), end.error().full_text());
         m_vad_failed = true;
         return {};
     }
@@ -141,7 +140,7 @@ std::vector<SpeechPause> speech_pauses(std::span<SpeechSegment const> segments, 
     std::size_t pause_start = 0;
     auto const end_pause = [&](std::size_t pause_end) {
         if (pause_end > pause_start)
-            pauses.push_back({ (pause_start + pause_end) / 2, seconds(pause_end - pause_start) });
+            pauses.push_back({ (pause_start + pause_end) / 2, speech_seconds(pause_end - pause_start) });
     };
     for (auto const& segment : segments) {
         end_pause(segment.start);

@@ -1,5 +1,7 @@
 #include "src/voice_activity/lite_vad.h"
 
+#include "libs/base/speech.h"
+
 #include <algorithm>
 #include <cmath>
 #include <functional>
@@ -33,7 +35,7 @@ LiteVad::LiteVad()
     for (std::size_t i = 0; i <= band_count; ++i) {
         auto const position = std::lerp(mel(150), mel(5000), static_cast<float>(i) / band_count);
         auto const hertz = 700 * (std::pow(10.0F, position / 2595) - 1);
-        m_band_starts[i] = static_cast<std::size_t>(std::lround(hertz * window_size / 16'000));
+        m_band_starts[i] = static_cast<std::size_t>(std::lround(hertz * window_size / speech_rate));
     }
 }
 
