@@ -4,9 +4,7 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <memory>
-
-#include <unicode/uregex.h>
+#include <regex>
 
 #include <fmt/format.h>
 
@@ -26,17 +24,12 @@ namespace {
 
     Result<> check_expression(std::string_view expression)
     {
-        auto error = U_ZERO_ERROR;
-        UText text = UTEXT_INITIALIZER;
-        utext_openUTF8(&text, expression.data(), static_cast<std::int64_t>(expression.size()), &error);
-        std::unique_ptr<URegularExpression, decltype(&uregex_close)> const compiled {
-            uregex_openUText(&text, 0, nullptr, &error), uregex_close
-        };
-        utext_close(&text);
-        // No expression is one that fits everything, though ICU refuses it.
-        if (U_FAILURE(error) && !expression.empty())
-            return fail(Error::Kind::Malformed, fmt::format("invalid regex filter - {}", u_errorName(error)));
-        return {};
+        try {
+            std::regex const compiled { expression.begin(), expression.end() };
+            return {};
+        } catch (std::regex_error const& error) {
+            return fail(Error::Kind::Malformed, fmt::format("invalid regex filter - {}", error.what()));
+        }
     }
 }
 

@@ -7,6 +7,7 @@
 #include <unicode/bytestream.h>
 #include <unicode/casemap.h>
 #include <unicode/uchar.h>
+#include <unicode/utf8.h>
 
 namespace sorvek {
 
@@ -28,79 +29,29 @@ namespace {
 
 char32_t take_code_point(std::string_view& rest)
 {
-    auto const byte = [&](std::size_t i) { return static_cast<unsigned char>(rest[i]); };
-    auto const first = byte(0);
-    if (first < 0x80) {
-        rest.remove_prefix(1);
-        return first;
-    }
-    std::size_t length = 0;
-    char32_t value = 0;
-    // The range of the second byte keeps out overlong forms, surrogates and what lies beyond U+10FFFF.
-    unsigned low = 0x80, high = 0xBF;
-    if (first >= 0xC2 && first <= 0xDF) {
-        length = 2;
-        value = first & 0x1F;
-    } else if (first >= 0xE0 && first <= 0xEF) {
-        length = 3;
-        value = first & 0x0F;
-        if (first == 0xE0)
-            low = 0xA0;
-        if (first == 0xED)
-            high = 0x9F;
-    } else if (first >= 0xF0 && first <= 0xF4) {
-        length = 4;
-        value = first & 0x07;
-        if (first == 0xF0)
-            low = 0x90;
-        if (first == 0xF4)
-            high = 0x8F;
-    }
-    std::size_t taken = 1;
-    for (; taken < length; ++taken) {
-        if (taken == rest.size() || byte(taken) < low || byte(taken) > high)
-            break;
-        value = value << 6 | (byte(taken) & 0x3F);
-        low = 0x80;
-        high = 0xBF;
-    }
+    std::size_t taken = 0;
+    UChar32 c = 0;
+    U8_NEXT_OR_FFFD(rest.data(), taken, rest.size(), c);
     rest.remove_prefix(taken);
-    return length != 0 && taken == length ? value : replacement;
+    return static_cast<char32_t>(c);
 }
 
 char32_t take_last_code_point(std::string_view& rest)
 {
-    auto start = rest.size() - 1;
-    while (start > 0 && rest.size() - start < 4 && (static_cast<unsigned char>(rest[start]) & 0xC0) == 0x80)
-        --start;
-    auto last = rest.substr(start);
-    auto const c = take_code_point(last);
-    if (!last.empty()) { // no valid sequence: its bytes count one by one
-        rest.remove_suffix(1);
-        return replacement;
-    }
-    rest.remove_suffix(rest.size() - start);
-    return c;
+    auto const last = rest.substr(rest.size() - std::min<std::size_t>(rest.size(), U8_MAX_LENGTH));
+    auto start = static_cast<std::int32_t>(last.size());
+    UChar32 c = 0;
+    U8_PREV_OR_FFFD(last.data(), 0, start, c);
+    rest.remove_suffix(last.size() - static_cast<std::size_t>(start));
+    return static_cast<char32_t>(c);
 }
 
 void append_code_point(std::string& text, char32_t c)
 {
-    auto const add = [&](char32_t byte) { text.push_back(static_cast<char>(byte)); };
-    if (c < 0x80) {
-        add(c);
-    } else if (c < 0x800) {
-        add(0xC0 | c >> 6);
-        add(0x80 | (c & 0x3F));
-    } else if (c < 0x10000) {
-        add(0xE0 | c >> 12);
-        add(0x80 | (c >> 6 & 0x3F));
-        add(0x80 | (c & 0x3F));
-    } else {
-        add(0xF0 | c >> 18);
-        add(0x80 | (c >> 12 & 0x3F));
-        add(0x80 | (c >> 6 & 0x3F));
-        add(0x80 | (c & 0x3F));
-    }
+    char bytes[U8_MAX_LENGTH];
+    std::size_t length = 0;
+    U8_APPEND_UNSAFE(bytes, length, c);
+    text.append(bytes, length);
 }
 
 std::u32string code_points(std::string_view text)
