@@ -1,38 +1,34 @@
 #include "src/text_clean_up/number_words.h"
 
+#include "libs/base/log.h"
+#include "libs/platform/module.h"
+#include "src/text_clean_up/numbers_module.h"
+
 #include <algorithm>
 #include <string>
 
-#include <unicode/rbnf.h>
-
 namespace sorvek {
 
-namespace {
-
-    bool is_number_word_in(icu::UnicodeString const& word, std::string const& language)
-    {
-        UErrorCode error = U_ZERO_ERROR;
-        icu::RuleBasedNumberFormat const numbers { icu::URBNF_SPELLOUT, icu::Locale { language.c_str() }, error };
-        if (U_FAILURE(error))
-            return false;
-        icu::Formattable number;
-        icu::ParsePosition end { 0 };
-        numbers.parse(word, number, end);
-        return end.getIndex() == word.length();
-    }
-
+static bool is_number_word_in(std::string_view word, char const* language)
+{
+    static auto const function = [] {
+        auto found = module_function("numbers", "sorvek_is_number_word");
+        if (!found)
+            log_warn(
+                "tarvo_app_lib::managers::transcription", "Numbers aren't recognised: {}", found.error().full_text());
+        return found;
+    }();
+    return function && reinterpret_cast<decltype(&sorvek_is_number_word)>(*function)(word, language);
 }
 
 bool is_number_word(std::string_view word, std::string_view language)
 {
     if (word == "oh" || word == "zwo") // as people say digits
         return true;
-    icu::StringPiece const bytes { word.data(), static_cast<std::int32_t>(word.size()) };
-    auto const text = icu::UnicodeString::fromUTF8(bytes);
     if (!language.empty())
-        return is_number_word_in(text, std::string { language });
+        return is_number_word_in(word, std::string { language }.c_str());
     static constexpr char const* most_spoken[] = { "en", "de", "es", "fr", "ru" };
-    return std::ranges::any_of(most_spoken, [&](auto const* code) { return is_number_word_in(text, code); });
+    return std::ranges::any_of(most_spoken, [&](auto const* code) { return is_number_word_in(word, code); });
 }
 
 }
