@@ -15,8 +15,10 @@ namespace {
     std::unexpected<Error> file_error(char const* doing, std::filesystem::path const& path, int error_number)
     {
         auto const missing = error_number == ENOENT || error_number == ENOTDIR;
-        return fail(missing ? Error::Kind::NotFound : Error::Kind::Unavailable,
-            fmt::format("{} {}: {}", doing, path.string(), system_error_text(error_number)));
+        auto const kind = missing    ? Error::Kind::NotFound
+            : error_number == EEXIST ? Error::Kind::AlreadyExists
+                                     : Error::Kind::Unavailable;
+        return fail(kind, fmt::format("{} {}: {}", doing, path.string(), system_error_text(error_number)));
     }
 }
 
@@ -86,21 +88,38 @@ Result<> write_all(int fd, std::string_view bytes)
     return {};
 }
 
-Result<> write_file(std::filesystem::path const& path, std::string_view content, mode_t mode)
+// Writes beside the file, and has `publish` give that its name.
+static Result<> write_aside(std::filesystem::path const& path, std::string_view content, mode_t mode, std::string aside,
+    int (*publish)(char const* aside, char const* path))
 {
-    auto aside = path.string() + ".XXXXXX";
-    FileDescriptor file { mkostemp(aside.data(), O_CLOEXEC) };
+    auto const is_named = !aside.empty();
+    if (!is_named)
+        aside = path.string() + ".XXXXXX";
+    FileDescriptor const file { is_named ? open(aside.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, mode)
+                                         : mkostemp(aside.data(), O_CLOEXEC) };
     if (!file)
         return file_error("writing", path, errno);
-    auto const give_up = [&](int error_number) {
-        unlink(aside.c_str());
-        return file_error("writing", path, error_number);
-    };
-    if (!write_all(file.get(), content) || fchmod(file.get(), mode) != 0 || fsync(file.get()) != 0)
-        return give_up(errno);
-    if (rename(aside.c_str(), path.c_str()) != 0)
-        return give_up(errno);
-    return {};
+    if (write_all(file.get(), content) && fchmod(file.get(), mode) == 0 && fsync(file.get()) == 0
+        && publish(aside.c_str(), path.c_str()) == 0)
+        return {};
+    auto const error_number = errno;
+    unlink(aside.c_str());
+    return file_error("writing", path, error_number);
+}
+
+Result<> write_file(std::filesystem::path const& path, std::string_view content, mode_t mode, std::string aside)
+{
+    return write_aside(path, content, mode, std::move(aside), rename);
+}
+
+Result<> write_new_file(std::filesystem::path const& path, std::string_view content, mode_t mode)
+{
+    return write_aside(path, content, mode, {}, [](char const* aside, char const* name) {
+        auto const result = link(aside, name);
+        if (result == 0)
+            unlink(aside);
+        return result;
+    });
 }
 
 }

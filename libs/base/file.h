@@ -53,7 +53,11 @@ Result<std::string> read_file(
 Result<std::vector<std::string>> list_folder(std::filesystem::path const&);
 
 // Replaces the file as one step: writes beside it, flushes, renames. A crash or a full disk leaves the old content.
-Result<> write_file(std::filesystem::path const&, std::string_view content, mode_t mode = 0644);
+// `aside` is the path to write to first. Under a lock one that is always the same may be given: what a killed process
+// leaves behind is then overwritten, not collected.
+Result<> write_file(std::filesystem::path const&, std::string_view content, mode_t mode = 0644, std::string aside = {});
+// The same unless the file is there: then it fails with AlreadyExists. Of several who try, one succeeds.
+Result<> write_new_file(std::filesystem::path const&, std::string_view content, mode_t mode = 0644);
 
 // A free name for a copy that is to be kept: "settings.json.damaged-2025-03-05-150700".
 std::string free_name_beside(std::filesystem::path const&, std::string_view label);

@@ -1,7 +1,7 @@
 #pragma once
 #include "libs/base/json.h"
 
-// The pieces of JSON text that the tree and the records share. Only for json.cpp and record.cpp.
+// The pieces of JSON text that the tree and the records share. Only for json.cpp, record_reader.cpp and record_writer.cpp.
 namespace sorvek::detail {
 
 struct ParseError {

@@ -220,7 +220,7 @@ struct Type {
     ShortArray short_array = ShortArray::KeepsRest;
     Field::Read read = nullptr; // its own reader
 
-    // How record.cpp reaches the parts of a value. Set are only those that the kind needs.
+    // How reader and writer reach the parts of a value. Set are only those that the kind needs.
     struct Access {
         struct Items {
             void const* first;

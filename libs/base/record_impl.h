@@ -1,5 +1,6 @@
 #pragma once
-// The templates behind record.h. They only tell record.cpp where the parts of a value lie; all rules are there.
+// The templates behind record.h. They only tell the reader and the writer where the parts of a value lie; all rules are
+// there.
 #include "libs/base/record.h"
 
 #include <stdexcept>

@@ -21,7 +21,8 @@ Result<std::filesystem::path> make_runtime_folder();
 // The folder that holds `resources/`, with sounds, icons and the models that ship: names are resolved against it as
 // they stand, "resources/tray_idle.png".
 std::filesystem::path resource_folder();
-// Where the running program lies. Empty when the system doesn't tell.
+// The running program, and where it lies. Empty when the system doesn't tell.
+std::filesystem::path executable_path();
 std::filesystem::path executable_folder();
 
 // Portable mode: data and logs lie in this one folder. Decide it before the first thread starts.

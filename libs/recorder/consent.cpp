@@ -5,15 +5,21 @@
 
 namespace sorvek::recorder {
 
-MicrophoneConsent microphone_consent(ReadSystemValue const& read)
+MicrophoneSwitches read_microphone_switches(ReadSystemValue const& read)
 {
     constexpr std::string_view store
         = R"(Software\Microsoft\Windows\CurrentVersion\CapabilityAccessManager\ConsentStore\microphone)";
-    std::array const switches {
-        read("HKEY_LOCAL_MACHINE", store, "Value"),
-        read("HKEY_CURRENT_USER", store, "Value"),
-        read("HKEY_CURRENT_USER", std::string { store } + R"(\NonPackaged)", "Value"),
+    return {
+        .device = read("HKEY_LOCAL_MACHINE", store, "Value"),
+        .app = read("HKEY_CURRENT_USER", store, "Value"),
+        .desktop_app = read("HKEY_CURRENT_USER", std::string { store } + R"(\NonPackaged)", "Value"),
     };
+}
+
+MicrophoneConsent microphone_consent(ReadSystemValue const& read)
+{
+    auto const [device, app, desktop_app] = read_microphone_switches(read);
+    std::array const switches { device, app, desktop_app };
     if (std::ranges::count(switches, "Deny") > 0)
         return MicrophoneConsent::Denied;
     auto const allowing = std::ranges::count(switches, "Allow");

@@ -1,7 +1,7 @@
 #include "src/commands/audio.h"
 
 #include "libs/base/text.h"
-#include "libs/platform/system_values.h"
+#include "libs/recorder/consent.h"
 
 namespace sorvek {
 
@@ -55,15 +55,12 @@ Type const& type_of<CustomSounds>()
     return type;
 }
 
-static PermissionAccess read_access(std::string_view root, std::string_view below = {})
+static PermissionAccess access_of(std::optional<std::string> const& value)
 {
-    auto key = std::string {
-        R"(Software\Microsoft\Windows\CurrentVersion\CapabilityAccessManager\ConsentStore\microphone)"
-    };
-    auto const value = to_ascii_lower(system_value(root, key.append(below), "Value").value_or(""));
-    if (value == "allow")
+    auto const text = to_ascii_lower(value.value_or(""));
+    if (text == "allow")
         return PermissionAccess::Allowed;
-    return value == "deny" ? PermissionAccess::Denied : PermissionAccess::Unknown;
+    return text == "deny" ? PermissionAccess::Denied : PermissionAccess::Unknown;
 }
 
 PermissionAccess overall_access(PermissionAccess device, PermissionAccess app, PermissionAccess desktop_app)
@@ -80,9 +77,10 @@ PermissionAccess overall_access(PermissionAccess device, PermissionAccess app, P
 
 WindowsMicrophonePermissionStatus get_windows_microphone_permission_status()
 {
-    auto const device = read_access("HKEY_LOCAL_MACHINE");
-    auto const app = read_access("HKEY_CURRENT_USER");
-    auto const desktop_app = read_access("HKEY_CURRENT_USER", R"(\NonPackaged)");
+    auto const switches = recorder::read_microphone_switches();
+    auto const device = access_of(switches.device);
+    auto const app = access_of(switches.app);
+    auto const desktop_app = access_of(switches.desktop_app);
     return { true, overall_access(device, app, desktop_app), device, app, desktop_app };
 }
 

@@ -3,6 +3,7 @@
 #include "libs/base/log.h"
 #include "libs/base/text.h"
 #include "libs/base/thread.h"
+#include "libs/platform/folders.h"
 
 #include <algorithm>
 #include <csignal>
@@ -138,10 +139,10 @@ std::string WorkerError::display_text() const
 
 std::filesystem::path WorkerLaunch::default_executable()
 {
-    std::error_code error;
-    auto const self = std::filesystem::read_symlink("/proc/self/exe", error);
+    auto const self = executable_path();
     auto const beside = self.parent_path() / "sorvek";
-    if (!error && beside != self && std::filesystem::exists(beside, error))
+    std::error_code ignored;
+    if (!self.empty() && beside != self && std::filesystem::exists(beside, ignored))
         return beside;
     return "/proc/self/exe"; // Works also after an update replaced the file.
 }

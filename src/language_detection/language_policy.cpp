@@ -13,8 +13,6 @@ namespace {
 
     using Languages = std::span<std::string const>;
 
-    std::string_view primary_subtag(std::string_view code) { return code.substr(0, code.find_first_of("-_")); }
-
     std::optional<std::string> find_model_language(std::string_view code, Languages model_languages)
     {
         auto found = std::ranges::find(model_languages, primary_subtag(code), primary_subtag);

@@ -23,10 +23,7 @@ namespace {
     }
 }
 
-std::string_view LanguageEvidence::language() const
-{
-    return std::string_view { code }.substr(0, code.find_first_of("-_"));
-}
+std::string_view LanguageEvidence::language() const { return primary_subtag(code); }
 
 std::string LanguageEvidence::log_text() const
 {

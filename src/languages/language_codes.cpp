@@ -79,9 +79,11 @@ namespace {
 
 }
 
+std::string_view primary_subtag(std::string_view code) { return code.substr(0, code.find_first_of("-_")); }
+
 std::string_view canonical_language_code(std::string_view code)
 {
-    auto const language = code.substr(0, code.find_first_of("-_"));
+    auto const language = primary_subtag(code);
     return look_up(replaced_codes, language).value_or(language);
 }
 

@@ -16,6 +16,8 @@ enum class ChineseScript {
     TraditionalHk, // the forms of Hong Kong
 };
 
+// What names the language, as it stands: "pt-BR" is "pt", "iw" is "iw".
+std::string_view primary_subtag(std::string_view code);
 // "pt-BR" is "pt", "iw" is "he". Case stays: "NO" is "NO". The result may be a view of `code`.
 std::string_view canonical_language_code(std::string_view code);
 // The same in lower case: "PT-br" is "pt", "NO" is "nb".

@@ -97,12 +97,14 @@ path resource_folder()
     return program.parent_path() / "share/sorvek";
 }
 
-path executable_folder()
+path executable_path()
 {
-    // The link still names the right folder after an update has replaced the program.
     std::error_code error;
-    return std::filesystem::read_symlink("/proc/self/exe", error).parent_path();
+    return std::filesystem::read_symlink("/proc/self/exe", error);
 }
+
+// The path still names the right folder after an update has replaced the program.
+path executable_folder() { return executable_path().parent_path(); }
 
 void set_portable_folder(std::optional<path> folder) { portable() = std::move(folder); }
 

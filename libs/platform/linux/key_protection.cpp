@@ -7,7 +7,7 @@
 
 #include <mutex>
 
-#include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <fmt/format.h>
@@ -19,7 +19,7 @@ namespace {
     constexpr std::string_view prefix = "protected:v1:"; // then what sorvek_encrypt makes
     constexpr std::size_t key_size = 32;
 
-    // Makes the key file unless it is there. Two processes may try at once: whoever links first has made it.
+    // Makes the key file unless it is there. Another process may do so at the same time: then its key counts.
     Result<> make_key_file(std::filesystem::path const& path)
     {
         std::error_code error;
@@ -28,14 +28,9 @@ namespace {
         if (getentropy(key.data(), key_size) != 0)
             return fail(system_error_text(errno));
 
-        auto aside = path.string() + ".XXXXXX";
-        FileDescriptor const file { mkostemp(aside.data(), O_CLOEXEC) }; // mode 0600
-        if (!file)
-            return fail(Error::Kind::Unavailable, fmt::format("{}: {}", path.string(), system_error_text(errno)));
-        auto made = write_all(file.get(), key);
-        if (made && (fsync(file.get()) != 0 || (link(aside.c_str(), path.c_str()) != 0 && errno != EEXIST)))
-            made = fail(Error::Kind::Unavailable, fmt::format("{}: {}", path.string(), system_error_text(errno)));
-        unlink(aside.c_str());
+        auto made = write_new_file(path, key, S_IRUSR | S_IWUSR);
+        if (!made && made.error().kind == Error::Kind::AlreadyExists)
+            return {};
         return made;
     }
 

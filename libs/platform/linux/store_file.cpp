@@ -34,34 +34,15 @@ namespace {
 
         Result<> replace(std::string_view text) override
         {
-            // Always the same name: what a killed process leaves behind is overwritten, not collected.
-            auto const aside = m_path.string() + ".new";
-            if (auto written = write_new(aside, text); !written)
-                return written;
-            if (rename(aside.c_str(), m_path.c_str()) != 0)
-                return std::unexpected(failure().error().with_context("writing " + m_path.string()));
-            return {};
+            return write_file(m_path, text, mode, m_path.string() + ".new");
         }
 
         Result<> save_beside(std::string_view label, std::string_view text) override
         {
-            return write_new(free_name_beside(m_path, label), text); // Nobody else takes it: the folder is locked.
+            return write_file(free_name_beside(m_path, label), text, mode);
         }
 
     private:
-        static Result<> write_new(std::string const& name, std::string_view text)
-        {
-            FileDescriptor const file { open(name.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, mode) };
-            auto written = file ? write_all(file.get(), text) : failure();
-            if (written && fsync(file.get()) != 0)
-                written = failure();
-            if (written)
-                return written;
-            unlink(name.c_str());
-            return std::unexpected(written.error().with_context("writing " + name));
-        }
-        static Result<> failure() { return fail(Error::Kind::Unavailable, system_error_text(errno)); }
-
         std::filesystem::path m_path;
     };
 
