@@ -9,6 +9,8 @@ namespace sorvek {
 // Where the program's files lie. Any thread may ask, and only make_… creates a folder. A Result fails with NotFound
 // and "unknown path": the user has no home.
 
+// From HOME, or else from the user database.
+Result<std::filesystem::path> home_folder();
 // Settings, models, history, recordings: what the user wants to keep.
 Result<std::filesystem::path> data_folder();
 Result<std::filesystem::path> log_folder();

@@ -62,10 +62,14 @@ namespace {
         return std::move(*names);
     }
 
-    fs::path default_hub_home()
+    // Empty for a user without a home.
+    std::optional<fs::path> hub_folder(char const* hf_home)
     {
-        auto const* home = std::getenv("HOME");
-        return fs::path { home ? home : "" } / ".cache" / "huggingface";
+        if (hf_home && *hf_home)
+            return fs::path { hf_home } / "hub";
+        if (auto const home = home_folder())
+            return *home / ".cache/huggingface/hub";
+        return {};
     }
 
 }
@@ -73,14 +77,14 @@ namespace {
 std::vector<fs::path> const& hf_cache_roots()
 {
     static auto const roots = [] {
-        auto const folder_in
-            = [](char const* home) { return (home && *home ? fs::path { home } : default_hub_home()) / "hub"; };
-        std::vector<fs::path> folders { folder_in(std::getenv("HF_HOME")) };
-        if (portable_folder()) {
-            auto shared = folder_in(original_hf_home() ? original_hf_home()->c_str() : nullptr);
-            if (shared != folders.front())
-                folders.push_back(std::move(shared));
-        }
+        std::vector<fs::path> folders;
+        auto const add = [&](char const* hf_home) {
+            if (auto folder = hub_folder(hf_home); folder && std::ranges::find(folders, *folder) == folders.end())
+                folders.push_back(std::move(*folder));
+        };
+        add(std::getenv("HF_HOME"));
+        if (portable_folder())
+            add(original_hf_home() ? original_hf_home()->c_str() : nullptr);
         return folders;
     }();
     return roots;
@@ -214,7 +218,8 @@ void discover_hf_cache_models(std::vector<fs::path> const& roots, ModelTable& ta
                 for (auto const& filename : list_or_warn(snapshot)) {
                     auto const id = fmt::format("{}/{}", repo_id, filename);
                     std::error_code ignored;
-                    if (!filename.ends_with(gguf_extension) || !fs::is_regular_file(snapshot / filename, ignored)
+                    if (!filename.ends_with(gguf_extension) || is_helper_file(filename)
+                        || !fs::is_regular_file(snapshot / filename, ignored)
                         || known_files.contains({ repo_id, filename }) || table.contains(id))
                         continue;
                     if (auto model = describe_hub_file(id, repo_id, snapshot / filename))

@@ -28,8 +28,7 @@ template<>
 Type const& type_of<ModelSource>()
 {
     static constexpr Variant variants[] = {
-        variant_with_fields<ModelSource, UrlSource>(
-            "Url", "Direct HTTP download from a URL."),
+        variant_with_fields<ModelSource, UrlSource>("Url", "Direct HTTP download from a URL."),
         variant_with_fields<ModelSource, HuggingFaceSource>("HuggingFace",
             "A file inside a Hugging Face Hub repository, fetched by the model-hub download client into\n"
             "the shared Hugging Face cache so that other tools reuse it. The file within the repository\n"

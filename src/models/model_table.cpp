@@ -238,6 +238,14 @@ std::optional<ModelInfo> model_info_of_catalog_file(std::string_view filename, s
     return std::nullopt;
 }
 
+bool is_helper_file(std::string_view filename)
+{
+    return std::ranges::any_of(model_catalog().models, [&](CatalogModel const& model) {
+        return model.role != "asr"
+            && std::ranges::any_of(model.files, [&](auto const& file) { return file.second.filename == filename; });
+    });
+}
+
 void set_capabilities(ModelInfo& model, GgufMetadata const& metadata)
 {
     model.supported_languages = normalize_model_languages(metadata.languages.value_or(std::vector<std::string> {}));

@@ -56,6 +56,10 @@ ModelInfo model_info_from_catalog(CatalogModelEntry const&, CatalogModelFile con
 // repository.
 std::optional<ModelInfo> model_info_of_catalog_file(std::string_view filename, std::string_view repo_id = {});
 
+// Whether the file is that of a catalog model which does something else than transcribe, such as telling speakers
+// apart.
+bool is_helper_file(std::string_view filename);
+
 // Fills in what a model can do, from what its file says.
 void set_capabilities(ModelInfo&, GgufMetadata const&);
 

@@ -3,7 +3,6 @@
 #include "libs/base/file.h"
 #include "libs/base/log.h"
 #include "libs/base/text.h"
-#include "src/catalog/catalog.h"
 #include "src/models/gguf.h"
 #include "src/models/model_table.h"
 
@@ -81,7 +80,6 @@ Result<> discover_models_dir_models(fs::path const& models_dir, ModelTable& tabl
     std::set<std::string> known_files;
     for (auto const& [id, model] : table)
         known_files.insert(model.filename);
-    auto const& detector = language_detector_source();
 
     for (auto const& filename : *names) {
         std::error_code ignored;
@@ -89,7 +87,7 @@ Result<> discover_models_dir_models(fs::path const& models_dir, ModelTable& tabl
         auto const extension = std::string_view { filename }.substr(std::min(dot, filename.size()));
         if ((extension != ".gguf" && extension != ".bin") || filename.starts_with('.') || !is_valid_utf8(filename)
             || !fs::is_regular_file(models_dir / filename, ignored) || known_files.contains(filename)
-            || (detector && filename == detector->filename))
+            || is_helper_file(filename))
             continue;
 
         if (auto model = model_info_of_catalog_file(filename)) {
@@ -97,11 +95,13 @@ Result<> discover_models_dir_models(fs::path const& models_dir, ModelTable& tabl
                 continue;
             log_info(log_target, "Discovered catalog quant in models dir: {} ({})", model->id, filename);
             table.emplace(model->id, std::move(*model));
-        } else if (auto stem = filename.substr(0, dot); !table.contains(stem)) {
-            auto custom = custom_model(models_dir / filename, stem);
-            log_info(log_target, "Discovered custom ostrel model: {} ({}, {} MB, streaming={})", stem, filename,
+        } else {
+            auto custom = custom_model(models_dir / filename, filename.substr(0, dot));
+            if (table.contains(custom.id)) // "small" is an older model, or there is a small.bin beside small.gguf.
+                custom.id = filename;
+            log_info(log_target, "Discovered custom ostrel model: {} ({}, {} MB, streaming={})", custom.id, filename,
                 custom.size_mb, custom.supports_streaming);
-            table.emplace(std::move(stem), std::move(custom));
+            table.emplace(custom.id, std::move(custom));
         }
     }
     return {};

@@ -26,26 +26,14 @@ namespace {
         return value;
     }
 
-    std::optional<path> home()
-    {
-        if (auto folder = folder_variable("HOME"))
-            return folder;
-        std::vector<char> buffer(16384);
-        passwd entry {};
-        passwd* found = nullptr;
-        if (getpwuid_r(getuid(), &entry, buffer.data(), buffer.size(), &found) != 0 || !found || !found->pw_dir
-            || *found->pw_dir != '/')
-            return {};
-        return found->pw_dir;
-    }
-
     Result<path> user_folder(char const* variable, char const* below_home)
     {
         if (auto const folder = folder_variable(variable))
             return *folder / identifier;
-        if (auto const folder = home())
-            return *folder / below_home / identifier;
-        return fail(Error::Kind::NotFound, "unknown path");
+        auto folder = home_folder();
+        if (folder)
+            *folder /= path { below_home } / identifier;
+        return folder;
     }
 
     std::optional<path>& portable()
@@ -54,6 +42,19 @@ namespace {
         return folder;
     }
 
+}
+
+Result<path> home_folder()
+{
+    if (auto const folder = folder_variable("HOME"))
+        return *folder;
+    std::vector<char> buffer(16384);
+    passwd entry {};
+    passwd* found = nullptr;
+    if (getpwuid_r(getuid(), &entry, buffer.data(), buffer.size(), &found) != 0 || !found || !found->pw_dir
+        || *found->pw_dir != '/')
+        return fail(Error::Kind::NotFound, "unknown path");
+    return found->pw_dir;
 }
 
 Result<path> data_folder()

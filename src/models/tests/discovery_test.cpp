@@ -50,6 +50,8 @@ TEST(ModelsFolder, FindsTheModelsInIt)
         .texts("general.languages", { "en", "zh-Hans", "zh-Hant" })
         .entry("stt.capability.streaming", 7, "\1")
         .write(folder / "fancy.gguf");
+    touch(folder / "small.gguf");                                    // its short name is that of the model in the table
+    touch(folder / "diar_streaming_sortformer_4spk-v2.1-Q8_0.gguf"); // tells speakers apart
     GgufFile().text("general.name", "English (small)").write(folder / "english-small.gguf");
 
     ModelTable table { { "small",
@@ -61,8 +63,8 @@ TEST(ModelsFolder, FindsTheModelsInIt)
             .is_downloaded = true } } };
     ASSERT_TRUE(discover_models_dir_models(folder.path(), table));
     EXPECT_THAT(ids(table),
-        ElementsAre("english-small", "fancy", "my-model__ßtraße", "small",
-            "sorvek/whisper-tiny-gguf/whisper-tiny-F16.gguf", "x"));
+        ElementsAre("english-small", "fancy", "my-model__ßtraße", "small", "small.gguf",
+            "sorvek/whisper-tiny-gguf/whisper-tiny-F16.gguf", "x", "x.gguf"));
 
     EXPECT_EQ(table.at("sorvek/whisper-tiny-gguf/whisper-tiny-F16.gguf").name, "Whisper Tiny (F16)");
     EXPECT_EQ(table.at("x").filename, "x.bin");
@@ -124,6 +126,9 @@ TEST(HubCache, FindsSpeechModels)
     touch(repository / "refs" / "main", "c2");
     GgufFile().text("general.architecture", "llama").write(repository / "snapshots" / "c1" / "chat.gguf");
     touch(repository / "snapshots" / "c1" / "broken.gguf");
+    GgufFile()
+        .text("general.architecture", "sortformer")
+        .write(repository / "snapshots" / "c1" / "diar_streaming_sortformer_4spk-v2.1-Q8_0.gguf");
     whisper.write(folder / "datasets--org--name" / "snapshots" / "c1" / "a.gguf");
     touch(folder / "models--sorvek--whisper-tiny-gguf" / "snapshots" / "c" / "whisper-tiny-F16.gguf");
     touch(folder / "models--sorvek--whisper-tiny-gguf" / "snapshots" / "c" / "whisper-tiny-Q8_0.gguf");
