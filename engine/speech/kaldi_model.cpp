@@ -198,6 +198,10 @@ Result<std::unique_ptr<SpeechModel>> load_kaldi_model(ModelFile& file)
     if (!model)
         return std::unexpected(model.error());
     auto const vosk = Vosk::get();
+    // The first recogniser has to unfold its graph, which the first dictation would wait for.
+    VoskListener warm_up(**vosk, *model);
+    warm_up.hear(std::vector<float>(sample_rate), 1);
+    warm_up.finish();
     return std::make_unique<KaldiModel>(**vosk, std::move(*model));
 }
 
