@@ -1,13 +1,13 @@
 import { Suspense, useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { commands } from "./bindings";
-import { pageReady } from "./bridge";
+import { listen, pageReady } from "./bridge";
 import { Footer } from "./footer";
-import { showLanguage } from "./i18n";
+import i18n, { showLanguage } from "./i18n";
 import { getLanguageDirection } from "./languages";
 import { showScreen, useNavigation } from "./navigation";
 import { NoticePanel } from "./notices/notice_panel";
-import { followNotices } from "./notices/store";
+import { clearNotice, followNotices, notify } from "./notices/store";
 import { sections } from "./sections";
 import { refreshDevices } from "./settings/devices";
 import { followSettings, getSettings, setSetting, wereSettingsRead } from "./settings/store";
@@ -67,6 +67,7 @@ function refuseSelection() {
 export async function startMainWindow() {
   window.addEventListener("keydown", toggleDebugModeByKey);
   followNotices();
+  listen("settings-write-outcome", tellWhetherSettingsAreSaved);
   const settingsRead = followSettings();
   pageReady();
   const decision = decideStart();
@@ -89,6 +90,13 @@ async function initializeInput() {
   } catch (error) {
     console.error("Failed to initialize:", error);
   }
+}
+
+/** Each change holds at once. Whether it outlives the program is known only when its file was written. */
+function tellWhetherSettingsAreSaved({ payload: failure }: { payload: string | null }) {
+  const key = "settings-not-saved";
+  if (failure === null) clearNotice(key);
+  else notify({ key, title: i18n.t("errors.settingsNotSaved"), detail: failure });
 }
 
 function toggleDebugModeByKey(event: KeyboardEvent) {

@@ -104,12 +104,25 @@ void SettingsStore::flush()
     lock.unlock();
 
     auto const written = write(std::move(text), saved_first);
+    auto failure = written ? std::nullopt : std::optional { written.error().full_text() };
+    if (auto const before = std::exchange(m_failure, std::move(failure)); m_failure != before && m_on_outcome)
+        m_on_outcome(m_failure);
     if (written)
         return;
     log_error(log_target, "Failed to write the settings, will try again: {}", written.error().full_text());
     lock.lock();
     m_is_written = false;
     m_saved_first.insert(m_saved_first.begin(), saved_first.begin(), saved_first.end());
+}
+
+Registration SettingsStore::on_outcome(OutcomeHandler handler)
+{
+    std::lock_guard const writing { m_writing };
+    m_on_outcome = std::move(handler);
+    return Registration { [this] {
+        std::lock_guard const writing { m_writing };
+        m_on_outcome = nullptr;
+    } };
 }
 
 Result<> SettingsStore::write(std::string text, std::vector<Saving>& saved_first)

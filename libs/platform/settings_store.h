@@ -58,6 +58,12 @@ public:
     // Writes what waits to be written.
     void flush();
 
+    // Empty once a write succeeds, else why it failed.
+    using OutcomeHandler = std::move_only_function<void(std::optional<std::string> const& failure)>;
+    // Hears each outcome of a write that differs from the one before, from whichever thread writes. One handler at a
+    // time; it must not call the store. Must not outlive the store.
+    Registration on_outcome(OutcomeHandler);
+
 private:
     struct Saving {
         std::string label;
@@ -68,9 +74,11 @@ private:
     void write_when_quiet(std::stop_token const&);
     Result<> write(std::string text, std::vector<Saving>& saved_first);
 
-    std::mutex m_writing; // Guards the next two. Locked before m_mutex.
+    std::mutex m_writing; // Guards the next four. Locked before m_mutex.
     std::unique_ptr<StoreFile> m_file;
     std::string m_known_text; // what this process last read or wrote
+    OutcomeHandler m_on_outcome;
+    std::optional<std::string> m_failure; // of the last write
     Access const m_access;
 
     mutable std::mutex m_mutex; // Guards the rest.

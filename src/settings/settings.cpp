@@ -28,6 +28,7 @@ namespace {
         std::mutex mutex;                             // Held from reading to storing.
         std::atomic<std::thread::id> changing_thread; // the one inside update_settings
         std::shared_ptr<SettingsStore> store;
+        Registration telling_outcomes;
         std::shared_ptr<AppSettings const> current; // Empty before the first load. Never changed, only replaced.
     };
 
@@ -123,6 +124,10 @@ namespace {
     {
         if (!settings.current) {
             settings.store = settings_store(shell, SettingsStore::Access::Owner);
+            settings.telling_outcomes = settings.store->on_outcome([&shell](auto const& failure) {
+                // The change holds all the same until the program ends, so its command has succeeded.
+                shell.emit("settings-write-outcome", json_text(failure));
+            });
             settings.current = std::make_shared<AppSettings const>(read_settings(*settings.store));
         }
         return *settings.current;

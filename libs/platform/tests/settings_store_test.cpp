@@ -47,15 +47,27 @@ TEST(SettingsStore, TriesAgainAfterAFailedWrite)
 {
     auto const disk = std::make_shared<FakeDisk>();
     disk->text = "not JSON";
+    std::vector<std::string> outcomes;
     {
         auto const store = fake_settings_store(disk);
+        auto const listening
+            = store->on_outcome([&](auto const& failure) { outcomes.push_back(failure.value_or("written")); });
         disk->is_full = true;
         store->set("a", 1);
         store->flush();
+        store->flush();
         EXPECT_EQ(disk->text, "not JSON");
+        disk->is_full = false;
+        store->flush();
+        store->set("a", 2);
+        store->flush();
+        disk->is_full = true;
+        store->set("a", 1);
+        store->flush();
         disk->is_full = false;
         // What is damaged is saved before it is replaced; the end is the last try.
     }
+    EXPECT_EQ(outcomes, (std::vector<std::string> { "disk full", "written", "disk full" }));
     EXPECT_EQ(disk->text, "{\n  \"a\": 1\n}\n");
     ASSERT_EQ(disk->saved.size(), 1U);
     EXPECT_EQ(disk->saved[0].first, "damaged");
