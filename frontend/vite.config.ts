@@ -24,6 +24,9 @@ export default defineConfig({
     target: "safari18", // WebKitGTK's own age
     modulePreload: { polyfill: false },
     reportCompressedSize: false,
-    rollupOptions: { input: { main: "index.html", overlay: "src/overlay/index.html" } },
+    rollupOptions: {
+      input: { main: "index.html", overlay: "src/overlay/index.html" },
+      output: { experimentalMinChunkSize: 20_000 }, // Otherwise each icon that two pages share is a request.
+    },
   },
 });

@@ -23,6 +23,9 @@
  * **Recordings** can be fetched: `fetch("/asset/" + encodeURIComponent(path))`, where the path is the program's answer to
  * `get_audio_file_path`. Nothing else on the disk can.
  *
+ * **Files that the user drags** over the main window arrive as events: `files-entered` and `files-dropped` with their
+ * paths, `files-left` when the drag goes elsewhere, and right before each drop.
+ *
  * **The shell sends events** by running `sorvek.deliver?.(TEXT)`, where TEXT is a JavaScript string that holds the JSON of
  * `[[name, payload], …]`, in the order in which they were emitted. An event emitted before a reply is delivered before it.
  */

@@ -7,10 +7,11 @@ import { applyTheme, readStoredTheme } from "./theme";
 
 document.documentElement.dataset.platform = host.platform;
 applyTheme(readStoredTheme());
-void startMainWindow();
-
-createRoot(document.getElementById("root")!).render(
-  <StrictMode>
-    <MainWindowApp />
-  </StrictMode>,
+// React's first drawing empties the root, where the last frame stands until then.
+void startMainWindow(() =>
+  createRoot(document.getElementById("root")!).render(
+    <StrictMode>
+      <MainWindowApp />
+    </StrictMode>,
+  ),
 );

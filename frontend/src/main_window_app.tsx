@@ -2,29 +2,28 @@ import { Suspense, useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { commands } from "./bindings";
 import { listen, pageReady } from "./bridge";
+import { FileDropZone } from "./file_drop_zone";
 import { Footer } from "./footer";
 import i18n, { showLanguage } from "./i18n";
 import { getLanguageDirection } from "./languages";
 import { showScreen, useNavigation } from "./navigation";
 import { NoticePanel } from "./notices/notice_panel";
 import { clearNotice, followNotices, notify } from "./notices/store";
+import { RenderErrorBoundary } from "./render_error_boundary";
 import { sections } from "./sections";
 import { refreshDevices } from "./settings/devices";
-import { followSettings, getSettings, setSetting, wereSettingsRead } from "./settings/store";
+import { followSettings, getSettings, setSetting, useWereSettingsRead, wereSettingsRead } from "./settings/store";
 import { Sidebar } from "./sidebar";
 import { decideStart } from "./start_decision";
 import { applyTheme } from "./theme";
 
 export function MainWindowApp() {
-  const isStarted = useNavigation((state) => state.screen !== undefined) && wereSettingsRead();
   // The screens of the first run, of permissions and of migration are still to come. Until then each start ends here.
   return (
-    isStarted && (
-      <>
-        <SettingsLayout />
-        <NoticePanel />
-      </>
-    )
+    <>
+      {useWereSettingsRead() && <SettingsLayout />}
+      <NoticePanel />
+    </>
   );
 }
 
@@ -41,14 +40,17 @@ function SettingsLayout() {
           // A new element for each section, so that each begins at its top.
           <main key={section.id} aria-label={t(section.label)} className="flex-1 overflow-y-auto">
             <div className="mx-auto flex flex-col items-center gap-4 p-4">
-              <Suspense>
-                <section.page />
-              </Suspense>
+              <RenderErrorBoundary context={section.id}>
+                <Suspense>
+                  <section.page />
+                </Suspense>
+              </RenderErrorBoundary>
             </div>
           </main>
         )}
       </div>
       <Footer />
+      <FileDropZone />
     </div>
   );
 }
@@ -63,20 +65,25 @@ function refuseSelection() {
   return () => document.removeEventListener("selectstart", onSelectStart);
 }
 
-/** Once for each page. Not in an effect: a window that was never shown may be slow to render, and dictation needs this. */
-export async function startMainWindow() {
+/**
+ * Once for each page; `draw` is called when there is something to draw. None of it is an effect: a window that was never
+ * shown may be slow to render, and dictation needs this.
+ */
+export async function startMainWindow(draw: () => void) {
   window.addEventListener("keydown", toggleDebugModeByKey);
   followNotices();
   listen("settings-write-outcome", tellWhetherSettingsAreSaved);
   const settingsRead = followSettings();
   pageReady();
   const decision = decideStart();
+  void sections[0]?.page.load();
   await settingsRead;
   if (wereSettingsRead()) {
     applyTheme(getSettings().theme);
     await showLanguage(getSettings().app_language).catch((error) => console.error("Failed to load a language:", error));
   }
   showScreen((await decision).screen);
+  draw();
   void refreshDevices("input");
   void refreshDevices("output");
   await initializeInput();

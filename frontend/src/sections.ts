@@ -1,4 +1,4 @@
-import { type ComponentType, lazy, type LazyExoticComponent } from "react";
+import { type ComponentType, lazy as lazyComponent, type LazyExoticComponent } from "react";
 import { Cog, FlaskConical, type IconNode, Info, Waveform } from "./icons";
 import type { Settings } from "./settings/store";
 
@@ -8,9 +8,15 @@ export interface Section {
   id: SectionId;
   label: string; // the key of its text
   icon: IconNode;
-  page: LazyExoticComponent<ComponentType>;
+  page: LazyPage;
   shownWhen?: (settings: Settings) => boolean;
 }
+
+type PageModule = { default: ComponentType };
+type LazyPage = LazyExoticComponent<ComponentType> & { load: () => Promise<PageModule> };
+
+/** A page whose code is fetched when it is first drawn, or before that by `load`. */
+const lazy = (load: () => Promise<PageModule>): LazyPage => Object.assign(lazyComponent(load), { load });
 
 /** In the order of the sidebar. The first is open at the start. */
 export const sections: readonly Section[] = [

@@ -1,4 +1,6 @@
+import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
+import { keepFirstFrame } from "./first_frame";
 import { Icon } from "./icons";
 import { Wordmark } from "./logo";
 import { openSection } from "./navigation";
@@ -6,8 +8,10 @@ import { type Section, sections } from "./sections";
 import { useSettings } from "./settings/store";
 
 export function Sidebar({ active }: { active?: Section }) {
-  const { t } = useTranslation();
+  const { t, i18n } = useTranslation();
   const shown = useSettings((settings) => sections.filter(({ shownWhen }) => !shownWhen || shownWhen(settings)));
+  const theme = useSettings((settings) => settings.theme);
+  useEffect(keepFirstFrame, [shown, theme, i18n.language]);
   return (
     <nav className="flex w-40 shrink-0 flex-col items-center border-e border-line px-2">
       <Wordmark width={120} className="m-4" />
@@ -17,6 +21,7 @@ export function Sidebar({ active }: { active?: Section }) {
             key={section.id}
             aria-current={section === active ? "page" : undefined}
             title={t(section.label)}
+            onPointerEnter={() => void section.page.load()}
             onClick={() => openSection(section.id)}
             className="flex w-full items-center gap-2 rounded-lg p-2 text-start opacity-85 transition-colors hover:bg-line hover:opacity-100 aria-[current]:bg-line aria-[current]:opacity-100"
           >

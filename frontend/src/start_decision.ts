@@ -13,14 +13,17 @@ export interface StartDecision {
 /** Never fails: a question without an answer doesn't keep a user who was set up from the settings. */
 export async function decideStart(): Promise<StartDecision> {
   let wasSetUp = false;
+  // All asked at once: the window is empty until they are answered.
+  const asked = { retired: commands.getRetiredModels(), isDenied: isMicrophoneDenied() };
+  asked.retired.catch(() => {}); // A new user doesn't need the answer.
   try {
     const settings = await commands.getAppSettings();
     wasSetUp = settings.status === "ok" && settings.data.onboarding_completed === true;
     if (settings.status === "error" || !wasSetUp) return { screen: "flow" };
 
-    const retired = await commands.getRetiredModels();
+    const retired = await asked.retired;
     const inUseRetiredModelId = retired.find((model) => model.id === (settings.data.selected_model ?? ""))?.id;
-    if (await isMicrophoneDenied()) {
+    if (await asked.isDenied) {
       await showMainWindow();
       return { screen: "permissions", inUseRetiredModelId };
     }

@@ -2,15 +2,34 @@
 
 namespace sorvek {
 
+// From the program's start, and from the document's. The first start leaves the frame that later ones show at once.
 static void shell_first_paint(benchmark::State& state)
 {
     // The driver would slow the start if it came earlier.
-    measure(state, { "ms_aim_700" }, R"sh(start=$(date +%s%3N); "$BUILD"/sorvek >/dev/null 2>&1 &
+    measure(state, { "ms_aim_700", "document_ms_aim_90" }, R"sh(
+        "$BUILD"/sorvek >/dev/null 2>&1 & sleep 4; kill $!; wait $!
+        start=$(date +%s%3N); "$BUILD"/sorvek >/dev/null 2>&1 &
         sleep 4
-        paint="performance.timeOrigin + performance.getEntriesByType('paint')[0].startTime"
-        "$BUILD"/../tests/ui main js "$paint - $start")sh");
+        paint="performance.getEntriesByType('paint')[0].startTime"
+        "$BUILD"/../tests/ui main js "performance.timeOrigin + $paint - $start"
+        "$BUILD"/../tests/ui main js "$paint")sh");
 }
 BENCHMARK(shell_first_paint)->Iterations(1);
+
+// From a click in the sidebar to the picture with the page.
+static void shell_section(benchmark::State& state)
+{
+    measure(state, { "ms_aim_100" }, R"sh("$BUILD"/sorvek >/dev/null 2>&1 &
+        "$BUILD"/../tests/ui main js "document.querySelector('main section') ? 1 : 0" >/dev/null; sleep 1
+        "$BUILD"/../tests/ui main js "(async () => {
+            const frame = () => new Promise(requestAnimationFrame), start = performance.now();
+            document.querySelector('button[title=Advanced]').click();
+            while (!document.querySelector('main[aria-label=Advanced] section')) await frame();
+            await frame();
+            return performance.now() - start;
+        })()")sh");
+}
+BENCHMARK(shell_section)->Iterations(1);
 
 static void shell_commands(benchmark::State& state)
 {

@@ -49,6 +49,7 @@ export function useSetting<K extends SettingKey>(key: K) {
 
 export const getSettings = (): Settings => useStore.getState().settings!;
 export const wereSettingsRead = () => useStore.getState().settings !== null;
+export const useWereSettingsRead = () => useStore((state) => state.settings !== null);
 
 let record: Settings | null = null;
 let reading: Promise<boolean> | undefined;

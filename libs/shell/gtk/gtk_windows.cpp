@@ -1,6 +1,7 @@
 #include "libs/shell/gtk/gtk_windows.h"
 
 #include "libs/base/log.h"
+#include "libs/base/record.h"
 #include "libs/shell/gtk/glib.h"
 #include "libs/shell/gtk/web_context.h"
 
@@ -39,6 +40,7 @@ GtkWindows::GtkWindows(Shell& shell, WebContext& context, std::filesystem::path 
     : m_shell(shell)
     , m_context(context)
     , m_handlers(std::move(handlers))
+    , m_main_style(gtk_css_provider_new())
     , m_theme([this] {
         apply_theme();
         m_handlers.on_desktop_theme(m_theme.is_dark());
@@ -78,6 +80,8 @@ void GtkWindows::open_main_window(std::filesystem::path const& icon)
     auto* const widget = gtk_window_new(GTK_WINDOW_TOPLEVEL);
     auto* const window = GTK_WINDOW(widget);
     gtk_window_set_title(window, "Sorvek");
+    gtk_style_context_add_provider(gtk_widget_get_style_context(widget), GTK_STYLE_PROVIDER(m_main_style),
+        GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
     GlibError error;
     if (!gtk_window_set_icon_from_file(window, icon.c_str(), error.out()))
         log_warn(log_target, "Failed to load the window's icon: {}", error.text());
@@ -93,6 +97,8 @@ void GtkWindows::open_main_window(std::filesystem::path const& icon)
     gtk_window_set_default_size(window, least.min_width, least.min_height);
 
     add(main_label, widget, std::make_unique<Page>(m_shell, m_context, main_label, "/", Page::Background::Opaque));
+    m_file_drops = std::make_unique<FileDrops>(find_page(main_label)->view(),
+        [this](auto event, auto const& paths) { m_shell.emit_to(main_label, event, json_text(paths)); });
 }
 
 void GtkWindows::open_overlay()
@@ -233,6 +239,10 @@ void GtkWindows::apply_theme()
     g_object_set(gtk_settings_get_default(), "gtk-application-prefer-dark-theme", is_dark, nullptr);
     for (auto const& window : m_windows)
         window.page->set_dark(is_dark);
+
+    // Otherwise the main window flashes in the desktop's grey before the first picture of its page.
+    auto const rule = fmt::format("* {{ background: {}; }}", page_colour(is_dark));
+    gtk_css_provider_load_from_data(m_main_style, rule.c_str(), -1, nullptr);
 }
 
 }

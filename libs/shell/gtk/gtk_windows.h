@@ -1,9 +1,12 @@
 #pragma once
 #include "libs/shell/gtk/desktop_theme.h"
+#include "libs/shell/gtk/file_drops.h"
 #include "libs/shell/gtk/page.h"
 #include "libs/shell/windows.h"
 
 #include <filesystem>
+
+typedef struct _GtkCssProvider GtkCssProvider;
 
 namespace sorvek {
 
@@ -48,7 +51,9 @@ private:
     WebContext& m_context;
     Handlers const m_handlers;
     std::vector<Window> m_windows;
-    std::optional<bool> m_wants_dark; // None: as the desktop is.
+    std::unique_ptr<FileDrops> m_file_drops; // on the main window
+    GtkCssProvider* const m_main_style;      // what the main window itself looks like
+    std::optional<bool> m_wants_dark;        // None: as the desktop is.
     DesktopTheme m_theme;
 };
 

@@ -16,9 +16,6 @@ using namespace std::chrono_literals;
 namespace {
     constexpr auto log_target = "tarvo_app_lib::pages";
     constexpr std::string_view address = "app://localhost";
-    // The colour of --color-background in frontend/src/theme.css.
-    constexpr GdkRGBA light { 0xfb / 255.0, 0xf9 / 255.0, 0xf4 / 255.0, 1 };
-    constexpr GdkRGBA dark { 0x1a / 255.0, 0x19 / 255.0, 0x17 / 255.0, 1 };
 
     // A page's text, whatever characters it has.
     std::string text_of(JSCValue* value)
@@ -59,6 +56,8 @@ namespace {
         std::unique_ptr<WebKitScriptMessageReply, Unref> m_reply;
     };
 }
+
+char const* page_colour(bool is_dark) { return is_dark ? "#1a1917" : "#fbf9f4"; }
 
 struct Page::Impl {
     Shell& shell;
@@ -234,7 +233,9 @@ void Page::set_dark(bool is_dark)
 {
     auto const is_transparent
         = m_impl->background == Background::Transparent && gdk_screen_is_composited(gtk_widget_get_screen(view()));
-    auto const colour = is_transparent ? GdkRGBA {} : is_dark ? dark : light;
+    GdkRGBA colour {};
+    if (!is_transparent)
+        gdk_rgba_parse(&colour, page_colour(is_dark));
     webkit_web_view_set_background_color(m_impl->view.get(), &colour);
 }
 

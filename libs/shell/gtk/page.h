@@ -7,6 +7,9 @@ namespace sorvek {
 
 class WebContext;
 
+// What stands behind every page: --color-background of frontend/src/theme.css.
+char const* page_colour(bool is_dark);
+
 // One web page in one window, and the way between it and the program: frontend/src/bridge.ts has the contract. A page
 // whose process dies comes back by itself. Main thread.
 class Page {
