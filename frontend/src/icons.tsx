@@ -8,6 +8,7 @@ export { __iconNode as ChevronLeft } from "lucide-react/dist/esm/icons/chevron-l
 export { __iconNode as ChevronRight } from "lucide-react/dist/esm/icons/chevron-right";
 export { __iconNode as Cog } from "lucide-react/dist/esm/icons/cog";
 export { __iconNode as Cpu } from "lucide-react/dist/esm/icons/cpu";
+export { __iconNode as ExternalLink } from "lucide-react/dist/esm/icons/external-link";
 export { __iconNode as FlaskConical } from "lucide-react/dist/esm/icons/flask-conical";
 export { __iconNode as History } from "lucide-react/dist/esm/icons/history";
 export { __iconNode as Info } from "lucide-react/dist/esm/icons/info";
@@ -17,6 +18,7 @@ export { __iconNode as Play } from "lucide-react/dist/esm/icons/play";
 export { __iconNode as Plus } from "lucide-react/dist/esm/icons/plus";
 export { __iconNode as RotateCcw } from "lucide-react/dist/esm/icons/rotate-ccw";
 export { __iconNode as Sparkles } from "lucide-react/dist/esm/icons/sparkles";
+export { __iconNode as TriangleAlert } from "lucide-react/dist/esm/icons/triangle-alert";
 export { __iconNode as Volume2 } from "lucide-react/dist/esm/icons/volume-2";
 export { __iconNode as X } from "lucide-react/dist/esm/icons/x";
 

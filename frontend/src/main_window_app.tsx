@@ -1,4 +1,4 @@
-import { Suspense, useEffect } from "react";
+import { Suspense, useEffect, useLayoutEffect, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { commands } from "./bindings";
 import { listen, pageReady } from "./bridge";
@@ -8,6 +8,7 @@ import i18n, { showLanguage } from "./i18n";
 import { getLanguageDirection } from "./languages";
 import { showScreen, useNavigation } from "./navigation";
 import { NoticePanel } from "./notices/notice_panel";
+import { SecureInputBanner } from "./notices/secure_input_banner";
 import { clearNotice, followNotices, notify } from "./notices/store";
 import { RenderErrorBoundary } from "./render_error_boundary";
 import { sections } from "./sections";
@@ -31,16 +32,19 @@ function SettingsLayout() {
   const { t, i18n } = useTranslation();
   const id = useNavigation((state) => state.section);
   const section = sections.find((section) => section.id === id) ?? sections[0];
+  const content = useRef<HTMLElement>(null);
+  useLayoutEffect(() => content.current?.scrollTo(0, 0), [section]); // Each section begins at its top.
   useEffect(refuseSelection, []);
   return (
     <div dir={getLanguageDirection(i18n.language)} className="flex h-screen cursor-default flex-col">
       <div className="flex min-h-0 flex-1">
         <Sidebar active={section} />
         {section && (
-          // A new element for each section, so that each begins at its top.
-          <main key={section.id} aria-label={t(section.label)} className="flex-1 overflow-y-auto">
+          // What has the focus is scrolled clear of a notice.
+          <main ref={content} aria-label={t(section.label)} className="flex-1 scroll-pb-40 overflow-y-auto">
             <div className="mx-auto flex flex-col items-center gap-4 p-4">
-              <RenderErrorBoundary context={section.id}>
+              <SecureInputBanner />
+              <RenderErrorBoundary key={section.id} context={section.id}>
                 <Suspense>
                   <section.page />
                 </Suspense>
