@@ -100,7 +100,7 @@ std::optional<CoordinatorDecision> CoordinatorState::handle_while_processing(Inp
 CoordinatorDecision CoordinatorState::forget_press()
 {
     auto press = std::exchange(m_remembered_press, std::nullopt);
-    return { CoordinatorDecision::Kind::TellMissed, std::move(press->binding_id), std::move(press->shortcut) };
+    return { CoordinatorDecision::Kind::Miss, std::move(press->binding_id), std::move(press->shortcut) };
 }
 
 std::optional<CoordinatorDecision> CoordinatorState::handle_release(Input const& input, bool as_hold)

@@ -36,7 +36,7 @@ struct CoordinatorDecision {
     enum class Kind {
         Start, // a recording
         Stop,
-        TellMissed, // The user spoke while an earlier dictation was busy: nobody has heard it.
+        Miss, // The user spoke while an earlier dictation was busy: nobody has heard it.
     } kind;
     std::string binding_id;
     std::string shortcut;

@@ -158,7 +158,8 @@ namespace {
                 log_error(log_target, "Transcription failed: {}", message);
                 show_end(failure_notice(message));
                 complete(TranscriptionOutcome::Failed);
-                return finish_history(entry, {});
+                (void)finish_history(entry); // The recording stays in any case, and the user knows the worst.
+                return;
             }
             log_debug(
                 log_target, "Transcription completed in {}: '[REDACTED]'", duration_text(Clock::now() - started_at));
@@ -168,12 +169,14 @@ namespace {
             auto const outcome = post_process(output->text, m_dictation.post_process);
             if (is_cancelled()) {
                 end_cancelled("before paste");
-                return finish_history(entry, {});
+                (void)finish_history(entry);
+                return;
             }
             auto delivery = deliver(outcome);
             m_guard.reset(); // The next dictation waits for neither window nor disk.
             auto const has_arrived = delivery ? delivery->wait() : true;
-            finish_history(entry, has_arrived && !*has_arrived ? outcome.text : "");
+            if (auto const saved = finish_history(entry); !saved)
+                tell_unsaved(saved.error(), has_arrived && !*has_arrived ? outcome.text : "");
         }
 
         // The reply says whether the text has arrived. It is closed when the user cancels.
@@ -251,25 +254,30 @@ namespace {
                 });
         }
 
-        // Blocks for as long as the history does. `lost_text` is what nobody has taken.
-        void finish_history(std::optional<PendingEntry>& entry, std::string const& lost_text)
+        // Blocks for as long as the history does.
+        Result<> finish_history(std::optional<PendingEntry>& entry)
         {
             if (!entry)
-                return;
-            auto const reply = entry->wait();
-            if (reply && *reply) {
-                if (auto const pruned = m_history->cleanup_history(); !pruned)
-                    log_error(log_target, "Failed to clean up the history: {}", pruned.error().full_text());
-                return;
+                return {};
+            auto const saved = entry->wait().value_or(fail("the program has failed"));
+            if (!saved) {
+                log_error(log_target, "Failed to save history entry: {}", saved.error().full_text());
+                return std::unexpected(saved.error());
             }
-            auto reason = reply ? reply->error().full_text() : "the program has failed";
-            log_error(log_target, "Failed to save history entry: {}", reason);
+            if (auto const pruned = m_history->cleanup_history(); !pruned)
+                log_error(log_target, "Failed to clean up the history: {}", pruned.error().full_text());
+            return {};
+        }
+
+        void tell_unsaved(Error const& error, std::string const& undelivered_text)
+        {
+            auto const is_lost = !undelivered_text.empty();
             auto const clipboard = m_shell.find<Clipboard>();
-            if (!lost_text.empty() && clipboard && clipboard->write_text(lost_text))
-                reason = "The text is on the clipboard. " + reason;
+            auto const is_on_clipboard = is_lost && clipboard && clipboard->write_text(undelivered_text);
             tell_user(m_shell,
-                { NoticeCode::HistoryFailed, lost_text.empty() ? NoticeLevel::Warning : NoticeLevel::Error,
-                    NoticeSource::Dictation, std::move(reason) });
+                { NoticeCode::HistoryFailed, is_lost ? NoticeLevel::Error : NoticeLevel::Warning,
+                    NoticeSource::Dictation,
+                    (is_on_clipboard ? "The text is on the clipboard. " : "") + error.full_text() });
         }
 
         // ---- Endings ----
@@ -335,6 +343,11 @@ namespace {
 void run_transcription_task(Shell& shell, Dictation const& dictation, TranscriptionSessionGuard guard)
 {
     TranscriptionTask { shell, dictation, std::move(guard) }.run();
+    if (auto const coordinator = shell.find<TranscriptionCoordinator>();
+        coordinator && coordinator->missed_words.exchange(false))
+        tell_user(shell,
+            { NoticeCode::RecordingFailed, NoticeLevel::Warning, NoticeSource::Dictation,
+                "The dictation before was still being transcribed. Please say it again." });
 }
 
 void keep_unfinished_dictations(Shell& shell)

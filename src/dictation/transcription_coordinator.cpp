@@ -2,7 +2,6 @@
 
 #include "libs/base/log.h"
 #include "libs/base/text.h"
-#include "src/desktop/dictation_display.h"
 #include "src/dictation/actions.h"
 #include "src/dictation/cancel.h"
 #include "src/dictation/dictation_events.h"
@@ -76,10 +75,10 @@ namespace {
         {
             if (!decision)
                 return;
-            if (decision->kind == CoordinatorDecision::Kind::TellMissed)
-                return tell_user(m_shell,
-                    { NoticeCode::RecordingFailed, NoticeLevel::Warning, NoticeSource::Dictation,
-                        "The dictation before was still being transcribed. Please say it again." });
+            if (decision->kind == CoordinatorDecision::Kind::Miss) {
+                m_shell.find<TranscriptionCoordinator>()->missed_words = true;
+                return;
+            }
             auto const& binding_id = decision->binding_id;
             auto const action = m_find_action(binding_id);
             if (!action)

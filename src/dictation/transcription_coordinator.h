@@ -26,6 +26,9 @@ public:
 
     // Dictations whose text is still being made.
     std::atomic<int> sessions = 0;
+    // The user spoke meanwhile, and nobody has heard it. Whoever carries the text to its end tells them then: before,
+    // its success would sweep the notice away.
+    std::atomic<bool> missed_words = false;
 
 private:
     friend Result<> start_coordinator(Shell&, std::function<std::shared_ptr<ShortcutAction>(std::string_view)>);

@@ -8,7 +8,7 @@ namespace {
     using namespace coordinator_message;
     using enum ShortcutActivation;
 
-    // One event at a time in milliseconds, and what the coordinator does then: "start", "stop", "lock", "tell" or
+    // One event at a time in milliseconds, and what the coordinator does then: "start", "stop", "lock", "miss" or
     // nothing.
     struct Step {
         int ms;
@@ -30,7 +30,7 @@ namespace {
             std::string effect;
             bool was_locked = state.is_locked();
             auto const note = [&](std::optional<CoordinatorDecision> const& decision) {
-                static constexpr char const* effects[] = { "start ", "stop ", "tell " };
+                static constexpr char const* effects[] = { "start ", "stop ", "miss " };
                 if (decision)
                     effect += effects[static_cast<int>(decision->kind)];
                 if (!was_locked && state.is_locked())
@@ -87,11 +87,11 @@ namespace {
                 { { 0, "press", "start lock" }, { 500, "press", "stop" }, { 700, "press" }, { 800, "press" },
                     { 900, "drained" } } },
             { "unless the user has spoken in between: nobody heard it", Toggle,
-                { { 0, "press", "start lock" }, { 500, "press", "stop" }, { 700, "press" }, { 1800, "press", "tell" },
+                { { 0, "press", "start lock" }, { 500, "press", "stop" }, { 700, "press" }, { 1800, "press", "miss" },
                     { 1900, "drained" } } },
             { "a hold that is over before the pipeline is free comes to nothing", PushToTalk,
                 { { 0, "press", "start" }, { 500, "release" }, { 560, "wait", "stop" }, { 700, "press" },
-                    { 800, "release" }, { 860, "wait", "tell" }, { 900, "drained" } } },
+                    { 800, "release" }, { 860, "wait", "miss" }, { 900, "drained" } } },
             { "the microphone breaks off: the key's release means nothing any more", PushToTalk,
                 { { 0, "press", "start" }, { 500, "unplug", "stop" }, { 800, "release" }, { 860, "wait" },
                     { 900, "drained" }, { 950, "unplug" } } },

@@ -175,6 +175,15 @@ namespace {
         EXPECT_TRUE(history->save_history_entry(entry_with("text")));
     }
 
+    TEST_F(History, BeginsWithoutADatabaseThatOthersHold)
+    {
+        Database other { folder / "history.db" };
+        other.run("BEGIN EXCLUSIVE");
+        auto const history = open();
+        other.run("COMMIT");
+        EXPECT_TRUE(history->save_history_entry(entry_with("text")));
+    }
+
     TEST_F(History, KeepsEntriesAndTellsPagesOfThem)
     {
         setenv("TZ", "UTC0", 1);
