@@ -115,6 +115,7 @@ export function SliderRow(props: SliderRowProps) {
   const filled = Math.max(0, Math.min(1, (value - min) / (max - min)));
   return (
     <SettingRow {...row}>
+      {isUpdating && <Spinner className="me-2 shrink-0" />}
       <input
         type="range"
         className="slider"
@@ -125,8 +126,8 @@ export function SliderRow(props: SliderRowProps) {
         disabled={row.disabled}
         onChange={(event) => onChange(Number(event.target.value))}
       />
-      <span className="relative ms-2 min-w-14 text-end font-ui text-sm tabular-nums">
-        {isUpdating ? <Spinner className="inline-block" /> : format(value)}
+      <span className="ms-2 min-w-14 text-end font-ui text-sm tabular-nums">
+        {format(value)}
       </span>
       {onReset && <ResetButton setting={row.title} onClick={onReset} disabled={row.disabled} />}
     </SettingRow>

@@ -1,4 +1,15 @@
-import { cloneElement, type ReactElement, type ReactNode, useEffect, useId, useLayoutEffect, useRef, useState } from "react";
+import {
+  cloneElement,
+  type PointerEvent,
+  type ReactElement,
+  type ReactNode,
+  type SyntheticEvent,
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import { createPortal } from "react-dom";
 
 interface TooltipProps {
@@ -40,28 +51,28 @@ export function Tooltip({ title, text, side = "top", openOnPress, children }: To
     };
   }, [isOpen]);
 
+  /** The child's own handler comes first. */
+  const on = <E extends SyntheticEvent<HTMLElement>>(name: string, handler: (event: E) => void) => ({
+    [name]: (event: E) => {
+      children.props[name]?.(event);
+      element.current = event.currentTarget;
+      handler(event);
+    },
+  });
   return (
     <>
       {cloneElement(children, {
-        "aria-describedby": isOpen ? id : undefined,
-        onPointerEnter: (event: React.PointerEvent<HTMLElement>) => {
-          element.current = event.currentTarget;
-          if (event.pointerType !== "mouse") return;
+        ...(isOpen && { "aria-describedby": id }),
+        ...on("onPointerEnter", ({ pointerType }: PointerEvent<HTMLElement>) => {
+          if (pointerType !== "mouse") return;
           window.clearTimeout(timer.current);
           timer.current = window.setTimeout(open, performance.now() - closedAt < handOverMs ? 0 : delayMs);
-        },
-        onPointerLeave: (event: React.PointerEvent) => event.pointerType === "mouse" && close(),
-        onPointerDown: openOnPress ? undefined : close,
-        onClick: (event: React.MouseEvent<HTMLElement>) => {
-          children.props.onClick?.(event);
-          element.current = event.currentTarget;
-          if (openOnPress) open();
-        },
-        onFocus: (event: React.FocusEvent<HTMLElement>) => {
-          element.current = event.currentTarget;
-          if (event.currentTarget.matches(":focus-visible")) open();
-        },
-        onBlur: close,
+        }),
+        ...on("onPointerLeave", ({ pointerType }: PointerEvent<HTMLElement>) => pointerType === "mouse" && close()),
+        ...on("onPointerDown", () => openOnPress || close()),
+        ...on("onClick", () => openOnPress && open()),
+        ...on("onFocus", ({ currentTarget }) => currentTarget.matches(":focus-visible") && open()),
+        ...on("onBlur", close),
       })}
       {isOpen && createPortal(<Bubble {...{ id, title, text, side }} anchor={element.current!} />, document.body)}
     </>
