@@ -101,6 +101,12 @@ TEST_F(Commands, ChangeSettings)
             R"("traditional_tw")" },
         { "change_reader_speed_setting", R"({"speed":5})", "null", "reader_speed", "3.0" },
         { "change_reader_voice_setting", R"({"voice":"f1"})", "error: Unknown voice: f1", "reader_voice", R"("F1")" },
+        { "set_selected_output_device", R"({"deviceName":"Default"})", "null", "selected_output_device",
+            R"("Default")" },
+        { "set_selected_output_device", R"({"deviceName":"default"})", "null", "selected_output_device", "null" },
+        { "set_clamshell_microphone", R"({"deviceName":"USB"})", "null", "clamshell_microphone", R"("USB")" },
+        { "get_clamshell_microphone", "{}", R"("USB")", "clamshell_microphone", R"("USB")" },
+        { "get_selected_microphone", "{}", R"("default")", "selected_microphone", "null" },
         { "set_log_level", R"({"level":"WARN"})", "null", "log_level", R"("warn")" },
         { "complete_onboarding", "{}", "null", "onboarding_completed", "true" },
     };
