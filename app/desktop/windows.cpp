@@ -15,6 +15,7 @@
 #include "src/desktop/main_window.h"
 #include "src/desktop/tray.h"
 #include "src/languages/system_languages.h"
+#include "src/shortcut/shortcut.h"
 #include "src/start/environment.h"
 
 namespace sorvek {
@@ -48,6 +49,11 @@ namespace {
                 [&shell](std::string const& link) {
                     if (auto const opened = shell.find<Opener>()->open_link(link); !opened)
                         log_error(log_target, "Failed to open a link: {}", opened.error().full_text());
+                },
+            .on_death =
+                [&shell](std::string_view label) {
+                    if (label == "main")
+                        resume_all_shortcuts(shell); // It may have been recording one.
                 },
             .allows_automation = is_env_truthy("TARVO_AUTOMATION"),
         });

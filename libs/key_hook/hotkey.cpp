@@ -118,6 +118,17 @@ Result<> check_hotkey(Hotkey const& hotkey)
     return {};
 }
 
+bool hotkeys_clash(Hotkey const& a, Hotkey const& b)
+{
+    using enum Modifiers;
+    return a.key == b.key
+        && std::ranges::all_of(std::initializer_list { CTRL, OPT, SHIFT, CMD, FN }, [&](Modifiers kind) {
+               auto const of_a = a.modifiers & kind;
+               auto const of_b = b.modifiers & kind;
+               return (of_a | of_b) == no_modifiers || (of_a & of_b) != no_modifiers;
+           });
+}
+
 static std::string modifiers_text(Modifiers modifiers)
 {
     struct Kind {
@@ -144,7 +155,7 @@ static std::string modifiers_text(Modifiers modifiers)
     return text;
 }
 
-static std::string_view key_text(Key key)
+std::string_view key_text(Key key)
 {
     auto const names = key_names[std::to_underlying(key)];
     return names.substr(0, names.find(' '));

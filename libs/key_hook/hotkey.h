@@ -20,6 +20,12 @@ Result<Hotkey> parse_hotkey(std::string_view text);
 // Whether the user can have this as a shortcut. The error is fit for the user.
 Result<> check_hotkey(Hotkey const&);
 
+// Whether one press could start both: "ctrl+super" and "ctrl_left+super_left".
+bool hotkeys_clash(Hotkey const&, Hotkey const&);
+
+// The name of a key as in hotkey_text(): "Space".
+std::string_view key_text(Key);
+
 // "Ctrl+ShiftRight+Space". parse_hotkey() gives the same hotkey back.
 std::string hotkey_text(Hotkey const&);
 

@@ -87,6 +87,18 @@ Result<Registration> HotkeyManager::add(Hotkey const& hotkey, Handler handler)
     } };
 }
 
+Registration HotkeyManager::watch(Watcher watcher)
+{
+    auto const change = [this](std::shared_ptr<Watcher> next) {
+        (void)ask_hook([&]() -> Result<> {
+            m_watcher.swap(next);
+            return {};
+        });
+    };
+    change(std::make_shared<Watcher>(std::move(watcher)));
+    return Registration { [change] { change(nullptr); } };
+}
+
 Result<> HotkeyManager::run(std::function<Result<>()> const& action)
 {
     if (m_calling.is_current())
@@ -123,13 +135,27 @@ void HotkeyManager::hear(std::stop_token const& stop, Receiver<Task> requests)
 
 void HotkeyManager::handle(KeyInput const& input)
 {
-    if (input.kind == KeyInput::Kind::Locked)
+    if (input.kind == KeyInput::Kind::Locked) {
         report(m_registry.release_all());
+        tell_watcher([](Watcher const& watcher) { watcher.on_lock(); });
+    }
     auto const [events, needs_menu_mask] = m_tracker.handle(input);
-    for (auto const& event : events)
+    for (auto const& event : events) {
         report(m_registry.dispatch(event));
+        tell_watcher([event](Watcher const& watcher) { watcher.on_key(event); });
+    }
     if (needs_menu_mask)
         m_keyboard->send_menu_mask();
+}
+
+void HotkeyManager::tell_watcher(std::function<void(Watcher const&)> tell)
+{
+    if (!m_watcher)
+        return;
+    (void)m_calls.send([told = std::weak_ptr { m_watcher }, tell = std::move(tell)] {
+        if (auto const watcher = told.lock())
+            tell(*watcher);
+    });
 }
 
 void HotkeyManager::report(std::vector<HotkeyEvent> const& events)

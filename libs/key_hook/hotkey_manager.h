@@ -27,6 +27,14 @@ public:
     // that another program has taken works all the same; the log says so.
     Result<Registration> add(Hotkey const&, Handler);
 
+    // Tells of every key and mouse button, hotkeys or not, on the handlers' thread, while the registration holds. For
+    // one at a time.
+    struct Watcher {
+        std::function<void(KeyEvent const&)> on_key;
+        std::function<void()> on_lock; // The screen is locked: what follows isn't told.
+    };
+    Registration watch(Watcher);
+
     // Carries out something on the handlers' thread, after what the keys have called for by now, and waits for it.
     Result<> run(std::function<Result<>()> const&);
 
@@ -39,6 +47,7 @@ private:
     void hear(std::stop_token const&, Receiver<Task> requests);
     void handle(KeyInput const&);
     void report(std::vector<HotkeyEvent> const&);
+    void tell_watcher(std::function<void(Watcher const&)>);
 
     std::unique_ptr<Keyboard> const m_keyboard;
     Sender<Task> const m_requests; // for the thread that hears the keys
@@ -47,6 +56,7 @@ private:
     KeyTracker m_tracker;
     HotkeyRegistry m_registry;
     std::map<HotkeyId, std::shared_ptr<Handler>> m_handlers;
+    std::shared_ptr<Watcher> m_watcher;
     std::vector<Hotkey> m_shared; // those that the log has told of
 
     Thread m_calling;

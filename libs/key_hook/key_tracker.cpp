@@ -17,8 +17,11 @@ KeyTracker::Result KeyTracker::handle(KeyInput const& input)
         break;
     }
     case KeyInput::Kind::MainKey:
-        if (!is_plain_click(m_modifiers, input.key))
+        // The release of a click belongs to its press, whatever was released in between.
+        if (!is_plain_click(m_modifiers, input.key) || (!input.is_down && m_last_pressed == input.key)) {
+            m_last_pressed = input.is_down ? std::optional { input.key } : std::nullopt;
             result.events.push_back({ m_modifiers, input.key, input.is_down });
+        }
         break;
     case KeyInput::Kind::AltGrControl:
         m_altgr_active = input.is_down;

@@ -27,8 +27,9 @@ private:
     bool menu_key_is_held() const { return (m_modifiers & (Modifiers::CMD | Modifiers::OPT)) != no_modifiers; }
 
     Modifiers m_modifiers {};
-    bool m_altgr_active = false;   // between press and release of the Ctrl that nobody pressed
-    bool m_is_menu_masked = false; // since an Alt or Super key is held
+    std::optional<Key> m_last_pressed; // until its release
+    bool m_altgr_active = false;       // between press and release of the Ctrl that nobody pressed
+    bool m_is_menu_masked = false;     // since an Alt or Super key is held
 };
 
 }

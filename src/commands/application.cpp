@@ -45,9 +45,6 @@ namespace {
         return or_failed_to(fmt::format("open {}", name),
             opener ? opener->open_folder(*folder) : fail(Error::Kind::Unavailable, "there is no desktop"));
     }
-
-    // There is one once the shortcuts are in force.
-    struct ShortcutsInitialized { };
 }
 
 Result<> trigger_update_check(Shell& shell)
@@ -100,27 +97,13 @@ Result<> open_app_data_dir(Shell& shell) { return open(shell, "app data director
 
 Result<> initialize_shortcuts(Shell& shell)
 {
-    if (shell.find<ShortcutsInitialized>()) {
-        log_debug(log_target, "Shortcuts already initialized");
-        return {};
+    // A page that begins anew has forgotten that it was recording a shortcut.
+    if (auto const started = start_shortcuts(shell, dispatch_shortcut_event); !started) {
+        log_error(shortcut_log_target, "Failed to initialize shortcuts: {}", started.error().full_text());
+        return started; // The next call tries again.
     }
-    // Without the marker the next call tries again.
-    switch (load_settings(shell).keyboard_implementation) {
-    case KeyboardImplementation::TarvoKeys:
-        if (auto const started = init_key_hook_shortcuts(shell, dispatch_shortcut_event); !started) {
-            log_error(
-                shortcut_log_target, "Failed to initialize tarvo-keys shortcuts: {}", started.error().full_text());
-            return started;
-        }
-        break;
-    case KeyboardImplementation::ShellGlobalShortcuts:
-        log_error(shortcut_log_target, "The desktop's own shortcuts can't be used yet");
-        return fail(Error::Kind::Unavailable, "The desktop's own shortcuts can't be used yet");
-    case KeyboardImplementation::None:
+    if (load_settings(shell).keyboard_implementation == KeyboardImplementation::None)
         log_info(shortcut_log_target, "Built-in keyboard shortcuts disabled; use CLI flags or signals");
-        break;
-    }
-    shell.manage(std::make_shared<ShortcutsInitialized>());
     log_info(log_target, "Shortcuts initialized successfully");
     return {};
 }

@@ -10,6 +10,7 @@
 #include "src/dictation/cancel.h"
 #include "src/models/model_manager.h"
 #include "src/reader/voices.h"
+#include "src/shortcut/capture.h"
 #include "src/shortcut/shortcut.h"
 #include "src/transcription/accelerators.h"
 #include "src/transcription/model_load_status.h"
@@ -112,9 +113,9 @@ std::span<Command const> command_table()
             "This will unregister all shortcuts from the old implementation,\n"
             "validate shortcuts for the new implementation (resetting invalid ones to defaults),\n"
             "and register them with the new implementation.",
-            { "implementation" }, not_available<Result<ImplementationChangeResult>(std::string)>),
-        command(
-            "get_keyboard_implementation", "Get the current keyboard implementation", {}, not_available<std::string()>),
+            { "implementation" }, change_keyboard_implementation_setting),
+        command("get_keyboard_implementation", "Get the current keyboard implementation", {},
+            [](Shell& shell) { return std::string { enum_name(load_settings(shell).keyboard_implementation) }; }),
         command("change_show_tray_icon_setting", "", { "enabled" }, change_show_tray_icon_setting),
         command("change_transcribe_accelerator_setting", "", { "accelerator" },
             not_available<Result<>(TranscribeAcceleratorSetting)>),
@@ -130,10 +131,9 @@ std::span<Command const> command_table()
             [](State<TranscriptionManager> transcription) {
                 return compute_available_accelerators(transcription->engine());
             }),
-        command("start_tarvo_keys_recording", "Start key recording mode", { "binding_id" },
-            not_available<Result<>(std::string)>),
-        command("stop_tarvo_keys_recording", "Stop key recording mode", {}, not_available<Result<>()>),
-        command("get_secure_input_status", "", {}, not_available<SecureInputStatus()>),
+        command("start_tarvo_keys_recording", "Start key recording mode", { "binding_id" }, start_key_recording),
+        command("stop_tarvo_keys_recording", "Stop key recording mode", {}, stop_key_recording),
+        command("get_secure_input_status", "", {}, [] { return SecureInputStatus {}; }),
         task("run_keyboard_diagnostic", "", { "duration_secs" },
             [](std::optional<std::uint32_t>) -> Result<KeyboardDiagnosticReport> {
                 return fail(Error::Kind::Unavailable, "The keyboard diagnostic is only supported on macOS");

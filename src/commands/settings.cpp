@@ -122,6 +122,22 @@ Result<> change_post_process_enabled_setting(Shell& shell, bool enabled)
     return {};
 }
 
+Result<ImplementationChangeResult> change_keyboard_implementation_setting(Shell& shell, std::string name)
+{
+    auto const implementation
+        = named_value<&AppSettings::keyboard_implementation, KeyboardImplementation::ShellGlobalShortcuts>(name);
+    if (load_settings(shell).keyboard_implementation == implementation)
+        return ImplementationChangeResult { true, {} };
+    auto const changed = change_keyboard_implementation(shell, implementation);
+    if (changed) {
+        Json::Array const reset { changed->reset_bindings.begin(), changed->reset_bindings.end() };
+        shell.emit("settings-changed",
+            json_text<Json>(Json::Object {
+                { "setting", "keyboard_implementation" }, { "value", name }, { "reset_bindings", reset } }));
+    }
+    return changed;
+}
+
 Result<> change_vad_backend_setting(Shell& shell, VadBackend backend)
 {
     if (load_settings(shell).vad_backend == backend)

@@ -1,6 +1,7 @@
 #pragma once
 #include "libs/shell/shell.h"
 #include "src/settings/settings.h"
+#include "src/shortcut/shortcut_records.h"
 
 // The commands that change one setting. Most need no code of their own:
 //
@@ -77,6 +78,7 @@ Result<> change_debug_mode_setting(Shell&, bool enabled);
 Result<> change_language_detection_setting(Shell&, LanguageDetectionMode);
 Result<> change_language_detection_window_setting(Shell&, std::uint32_t secs);
 Result<> change_post_process_enabled_setting(Shell&, bool enabled);
+Result<ImplementationChangeResult> change_keyboard_implementation_setting(Shell&, std::string implementation);
 Result<> change_vad_backend_setting(Shell&, VadBackend); // Blocks while the detector loads.
 Result<> change_app_language_setting(Shell&, std::string language);
 Result<> change_update_checks_setting(Shell&, bool enabled);

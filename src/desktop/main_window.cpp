@@ -4,6 +4,7 @@
 #include "libs/shell/shell.h"
 #include "libs/shell/tray_icon.h"
 #include "libs/shell/windows.h"
+#include "src/shortcut/shortcut.h"
 #include "src/start/cli.h"
 
 #include <algorithm>
@@ -46,6 +47,8 @@ bool main_window_shows_at_start(CliArgs const& args, AppSettings const& settings
 
 void handle_close_request(Shell& shell, std::string_view label)
 {
+    if (label == "main")
+        resume_all_shortcuts(shell); // Its page may be recording one.
     // Where no panel shows the icon, nothing else would be left to end the program with.
     auto const icon = shell.find<TrayIcon>();
     if (label == "main" && !(tray_icon_enabled(shell) && icon && icon->is_shown()))

@@ -64,7 +64,8 @@ void cancel_current_operation(Shell& shell)
         }
         if (was_recording)
             end_dictation(shell); // That start may have shown its card meanwhile.
-        sync_cancel_shortcut(shell);
+        // Where this runs on the shortcuts' own thread, it must not wait for that.
+        shell.spawn([&shell] { sync_cancel_shortcut(shell); });
         log_info(utils, "Operation cancellation completed - returned to idle state");
     };
     if (!shell.spawn(std::move(task)))

@@ -7,7 +7,7 @@ namespace sorvek {
 
 static constexpr auto log_target = "tarvo_app_lib::shortcut::tarvo_keys";
 
-Result<std::shared_ptr<TarvoKeysState>> TarvoKeysState::start(Shell& shell, ShortcutListener listener)
+Result<std::unique_ptr<TarvoKeysState>> TarvoKeysState::start(Shell& shell, ShortcutListener listener)
 {
     auto const open_keyboard = shell.find<OpenKeyboard>();
     auto keyboard = open_keyboard ? (*open_keyboard)() : fail(Error::Kind::Unavailable, "there is no desktop");
@@ -16,17 +16,16 @@ Result<std::shared_ptr<TarvoKeysState>> TarvoKeysState::start(Shell& shell, Shor
     auto manager = HotkeyManager::start(std::move(*keyboard));
     if (!manager)
         return std::unexpected(manager.error());
-    return std::shared_ptr<TarvoKeysState> { new TarvoKeysState { shell, std::move(listener), std::move(*manager) } };
+    return std::unique_ptr<TarvoKeysState> { new TarvoKeysState { shell, std::move(listener), std::move(*manager) } };
 }
 
 TarvoKeysState::TarvoKeysState(Shell& shell, ShortcutListener listener, std::unique_ptr<HotkeyManager> manager)
-    : m_shell(shell)
-    , m_listener(std::move(listener))
+    : ShortcutImplementation(shell, std::move(listener))
     , m_manager(std::move(manager))
 {
 }
 
-Result<> TarvoKeysState::register_key_hook_binding(ShortcutBinding const& binding)
+Result<> TarvoKeysState::put_in_force(ShortcutBinding const& binding)
 {
     return m_manager->run([&]() -> Result<> {
         auto const& shortcut = binding.current_binding;
@@ -44,7 +43,7 @@ Result<> TarvoKeysState::register_key_hook_binding(ShortcutBinding const& bindin
     });
 }
 
-Result<> TarvoKeysState::unregister_key_hook_binding(std::string const& binding_id)
+Result<> TarvoKeysState::give_back(std::string const& binding_id)
 {
     return m_manager->run([&]() -> Result<> {
         if (m_registered.erase(binding_id) > 0)
@@ -58,18 +57,7 @@ void TarvoKeysState::on_hotkey(std::string const& binding_id, std::string const&
 {
     log_debug(log_target, "tarvo-keys event: binding={}, hotkey={}, state={}", binding_id, shortcut,
         is_pressed ? "Pressed" : "Released");
-    if (is_pressed)
-        m_held[binding_id] = shortcut;
-    else
-        m_held.erase(binding_id);
-    m_listener(m_shell, binding_id, shortcut, is_pressed);
-}
-
-// Nobody will hear of the keys' own release any more, and a recording must not go on without it.
-void TarvoKeysState::release(std::string const& binding_id)
-{
-    if (auto const held = m_held.find(binding_id); held != m_held.end())
-        on_hotkey(binding_id, std::string { held->second }, false);
+    report(binding_id, shortcut, is_pressed);
 }
 
 }

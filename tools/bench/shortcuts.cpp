@@ -18,7 +18,7 @@ static void dictation_key_press(benchmark::State& state)
     shell.manage(fake_settings_store());
     shell.manage(std::make_shared<OpenKeyboard>([&] { return keys->open(); }));
     shell.manage(std::make_shared<TranscriptionCoordinator>(std::move(to_coordinator)));
-    init_key_hook_shortcuts(shell, dispatch_shortcut_event).value();
+    start_shortcuts(shell, dispatch_shortcut_event).value();
     change_binding(shell, "transcribe", "f9").value();
 
     auto [question, questions] = make_channel<int>();

@@ -97,6 +97,26 @@ namespace {
         EXPECT_EQ(keys->menu_masks(), 2);
     }
 
+    TEST_F(Hotkeys, AreWatchedWithAllOtherKeys)
+    {
+        auto const f9 = add("f9");
+        std::string told;
+        auto watching = manager->watch({
+            .on_key =
+                [&](KeyEvent const& event) {
+                    told += (event.is_key_down ? " +" : " -") + hotkey_text({ event.modifiers, event.key });
+                },
+            .on_lock = [&] { told += " lock"; },
+        });
+        // A plain click is none of them. One with a modifier ends with the button, whichever is released first.
+        play("+mouseleft -mouseleft +f9 -f9 +alt_left +mouseleft -alt_left -mouseleft lock");
+        EXPECT_EQ(told, " +F9 -F9 +OptLeft +OptLeft+MouseLeft -(none) -MouseLeft lock");
+        EXPECT_EQ(reports, "+f9 -f9 ");
+        watching.undo();
+        play("+f9");
+        EXPECT_EQ(told.back(), 'k');
+    }
+
     TEST_F(Hotkeys, CanBeChangedByTheirOwnHandlers)
     {
         Registration escape;

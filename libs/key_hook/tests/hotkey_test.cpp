@@ -81,5 +81,25 @@ namespace {
             EXPECT_EQ(modifiers_match(c.hotkey, c.held), c.match) << hotkey_text({ c.hotkey, {} });
     }
 
+    TEST(Hotkey, ClashesWithWhatOnePressStartsToo)
+    {
+        struct Case {
+            char const *a, *b;
+            bool clash;
+        };
+        Case const cases[] = {
+            { "ctrl+super", "ctrl_left+super_left", true },
+            { "ctrl_left+a", "ctrl_right+a", false },
+            { "ctrl+a", "ctrl+b", false },
+            { "ctrl+a", "ctrl+shift+a", false },
+            { "ctrl", "ctrl+a", false },
+            { "f9", "F9", true },
+        };
+        for (auto const& c : cases) {
+            EXPECT_EQ(hotkeys_clash(*parse_hotkey(c.a), *parse_hotkey(c.b)), c.clash) << c.a << ' ' << c.b;
+            EXPECT_EQ(hotkeys_clash(*parse_hotkey(c.b), *parse_hotkey(c.a)), c.clash) << c.b << ' ' << c.a;
+        }
+    }
+
 }
 }

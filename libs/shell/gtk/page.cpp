@@ -147,6 +147,7 @@ struct Page::Impl {
         page.last_death = now;
         log_error(log_target, "The process of page {} has ended; it is started anew", page.label);
         page.outbox.restart();
+        page.context.options().on_death(page.label);
         page.reload = page.shell.after(page.rest, [&page] { webkit_web_view_reload(page.view.get()); });
     }
 

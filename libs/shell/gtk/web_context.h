@@ -24,12 +24,13 @@ struct WebOptions {
     // The files of this folder, and no others on the disk, can be loaded too: fetch("/asset/" +
     // encodeURIComponent(path)).
     std::filesystem::path assets;
-    std::filesystem::path data_folder;          // for the pages' local storage
-    std::vector<std::string> languages;         // tags such as "de-AT", the most preferred first
-    std::string start_script;                   // Runs in each page before the page's own scripts.
-    std::function<void(Invocation)> invoke;     // A page calls the program.
-    std::function<void(std::string link)> open; // A page leads to an address outside.
-    bool allows_automation = false;             // lets a WebDriver in
+    std::filesystem::path data_folder;                    // for the pages' local storage
+    std::vector<std::string> languages;                   // tags such as "de-AT", the most preferred first
+    std::string start_script;                             // Runs in each page before the page's own scripts.
+    std::function<void(Invocation)> invoke;               // A page calls the program.
+    std::function<void(std::string link)> open;           // A page leads to an address outside.
+    std::function<void(std::string_view label)> on_death; // A page's process has ended. It comes back by itself.
+    bool allows_automation = false;                       // lets a WebDriver in
 };
 
 // What the pages of all windows share. Main thread.

@@ -1,7 +1,10 @@
 #include "libs/platform/fake/keys.h"
 #include "libs/platform/fake/store_file.h"
+#include "libs/shell/desktop_shortcuts.h"
 #include "libs/shell/shell.h"
+#include "src/shortcut/capture.h"
 #include "src/shortcut/shortcut.h"
+#include "src/shortcut/shortcut_keeper.h"
 
 #include <gtest/gtest.h>
 
@@ -35,6 +38,17 @@ namespace {
             (void)unregister_binding(shell, ShortcutBinding {}); // Waits until what was pressed is dealt with.
             return std::exchange(heard, {});
         }
+        // Turns the main thread until a shortcut is in force.
+        void wait_for_shortcuts()
+        {
+            std::function<void()> const look = [&] {
+                if (keys->hotkeys().empty())
+                    shell.after(std::chrono::milliseconds { 1 }, look).keep();
+                else
+                    shell.request_exit(0);
+            };
+            shell.run(look);
+        }
 
         std::shared_ptr<FakeKeys> keys = std::make_shared<FakeKeys>();
         std::string heard;
@@ -47,10 +61,10 @@ namespace {
 
     TEST_F(Shortcuts, WorkFromTheStart)
     {
-        EXPECT_TRUE(init_key_hook_shortcuts(shell, listener));
-        EXPECT_EQ(keys->hotkeys(), (std::vector<Hotkey> { { CTRL | CMD, {} } }));
-        EXPECT_TRUE(init_key_hook_shortcuts(shell, listener)); // No second hook.
-        EXPECT_EQ(keys->hotkeys().size(), 1u);
+        EXPECT_TRUE(start_shortcuts(shell, listener));
+        EXPECT_EQ(keys->hotkeys(), (std::vector<Hotkey> { { OPT | CMD, {} }, { CTRL | CMD, {} } }));
+        EXPECT_TRUE(start_shortcuts(shell, listener)); // No second hook.
+        EXPECT_EQ(keys->hotkeys().size(), 2u);
     }
 
     TEST_F(Shortcuts, WorkBesideOneThatMakesNoSense)
@@ -59,14 +73,15 @@ namespace {
         store("transcribe_with_post_process", "f9");
         store("somebody's own", "f7");
         update_settings(shell, [](AppSettings& settings) { settings.post_process_enabled = true; });
-        EXPECT_TRUE(init_key_hook_shortcuts(shell, listener));
+        EXPECT_TRUE(start_shortcuts(shell, listener));
         EXPECT_EQ(press(Key::F9), "+transcribe_with_post_process f9 -transcribe_with_post_process f9 ");
-        EXPECT_EQ(keys->hotkeys().size(), 1u);
+        EXPECT_EQ(keys->hotkeys().size(), 2u);
     }
 
     TEST_F(Shortcuts, ChangeAtOnceOrNotAtAll)
     {
-        ASSERT_TRUE(init_key_hook_shortcuts(shell, listener));
+        update_settings(shell, [](AppSettings& settings) { settings.post_process_enabled = true; });
+        ASSERT_TRUE(start_shortcuts(shell, listener));
         EXPECT_TRUE(change_binding(shell, "transcribe", "F9")->success);
         EXPECT_EQ(press(Key::F9), "+transcribe F9 -transcribe F9 ");
         EXPECT_TRUE(change_binding(shell, "transcribe_with_post_process", "f8")->success);
@@ -77,7 +92,7 @@ namespace {
         EXPECT_EQ(change_binding(shell, "transcribe", "mouse1").error().message,
             "A click alone can't be a shortcut: add Ctrl, Alt, Shift or Super");
         EXPECT_EQ(change_binding(shell, "transcribe", "f8")->error,
-            "Failed to register shortcut: Failed to register hotkey: Hotkey already registered: F8 (id: HotkeyId(2))");
+            "Failed to register shortcut: Transcribe with Post-Processing has these keys");
         EXPECT_EQ(stored("transcribe").current_binding, "f9+");
         EXPECT_EQ(press(Key::F9), "+transcribe f9+ -transcribe f9+ ");
 
@@ -87,22 +102,114 @@ namespace {
 
     TEST_F(Shortcuts, AreSuspendedWhateverTheSettingsSayByNow)
     {
-        ASSERT_TRUE(init_key_hook_shortcuts(shell, listener));
-        auto cancel = stored("cancel");
-        ASSERT_TRUE(register_binding(shell, cancel));
+        ASSERT_TRUE(start_shortcuts(shell, listener));
+        ASSERT_TRUE(register_binding(shell, stored("cancel")));
         store("transcribe", "f9");
         store("cancel", "f8");
         suspend_all_shortcuts(shell);
         EXPECT_EQ(keys->hotkeys(), (std::vector<Hotkey> { { {}, Key::Escape } }));
-        resume_all_shortcuts(shell);
-        EXPECT_EQ(press(Key::F9), "+transcribe f9 -transcribe f9 ");
+
+        EXPECT_EQ(
+            change_binding(shell, "read_aloud", "f9")->error, "Failed to register shortcut: Transcribe has these keys");
+        EXPECT_TRUE(change_binding(shell, "read_aloud", "f7")->success);
+        EXPECT_EQ(press(Key::F7) + press(Key::F9), "");
         ASSERT_TRUE(unregister_binding(shell, stored("cancel")));
-        EXPECT_EQ(keys->hotkeys(), (std::vector<Hotkey> { { {}, Key::F9 } }));
+        EXPECT_TRUE(keys->hotkeys().empty());
+
+        resume_all_shortcuts(shell);
+        EXPECT_EQ(press(Key::F7) + press(Key::F9), "+read_aloud f7 -read_aloud f7 +transcribe f9 -transcribe f9 ");
+        EXPECT_EQ(keys->hotkeys().size(), 2u);
+    }
+
+    TEST_F(Shortcuts, WorkAfterEveryEndOfACapture)
+    {
+        store("transcribe", "f9");
+        ASSERT_TRUE(start_shortcuts(shell, listener));
+        std::pair<char const*, std::function<void()>> const endings[] = {
+            { "cancelled", [&] { EXPECT_TRUE(stop_key_recording(shell)); } },
+            { "committed",
+                [&] {
+                    EXPECT_TRUE(change_binding(shell, "read_aloud", "f8")->success);
+                    EXPECT_TRUE(stop_key_recording(shell));
+                } },
+            { "refused",
+                [&] {
+                    EXPECT_FALSE(change_binding(shell, "read_aloud", "f9")->success);
+                    EXPECT_TRUE(stop_key_recording(shell));
+                } },
+            { "begun twice, by two pages",
+                [&] {
+                    EXPECT_EQ(start_key_recording(shell, "read_aloud").error().message, "Already recording");
+                    EXPECT_EQ(press(Key::F9), "");
+                    EXPECT_TRUE(stop_key_recording(shell));
+                } },
+            { "a new page", [&] { EXPECT_TRUE(start_shortcuts(shell, listener)); } },
+            { "another implementation",
+                [&] { (void)change_keyboard_implementation(shell, KeyboardImplementation::ShellGlobalShortcuts); } },
+        };
+        for (auto const& [name, end] : endings) {
+            ASSERT_TRUE(start_key_recording(shell, "read_aloud")) << name;
+            EXPECT_EQ(press(Key::F9), "") << name;
+            end();
+            EXPECT_EQ(press(Key::F9), "+transcribe f9 -transcribe f9 ") << name;
+        }
+    }
+
+    TEST_F(Shortcuts, ComeBackWhenTheScreenLocks)
+    {
+        ASSERT_TRUE(start_shortcuts(shell, listener));
+        ASSERT_TRUE(start_key_recording(shell, "transcribe"));
+        keys->send({ .kind = KeyInput::Kind::Locked });
+        wait_for_shortcuts();
+    }
+
+    TEST_F(Shortcuts, ComeBackWhenACaptureIsForgotten)
+    {
+        ASSERT_TRUE(start_shortcuts(shell, listener));
+        ShortcutKeeper::of(shell)->suspend({}, std::chrono::milliseconds { 5 });
+        wait_for_shortcuts();
+    }
+
+    TEST_F(Shortcuts, AreRecordedFromWhatIsPressed)
+    {
+        ASSERT_TRUE(start_shortcuts(shell, listener));
+        std::string told;
+        auto const watching = shell.watch_events([&](ShellEvent const& event) {
+            told += event.json;
+            if (event.json.find("false") != event.json.npos)
+                shell.request_exit(0);
+        });
+        ASSERT_TRUE(start_key_recording(shell, "transcribe"));
+        keys->press(CTRL_LEFT);
+        keys->release(CTRL_LEFT);
+        shell.run([] {});
+        EXPECT_EQ(told,
+            R"({"modifiers":[],"key":null,"is_key_down":true,"hotkey_string":"ctrl_left"})"
+            R"({"modifiers":[],"key":null,"is_key_down":false,"hotkey_string":""})");
+    }
+
+    TEST(KeyEvents, AreDescribed)
+    {
+        struct Case {
+            KeyEvent event;
+            char const* described;
+        };
+        Case const cases[] = {
+            { { CTRL, {}, true }, R"({"modifiers":["ctrl"],"key":null,"is_key_down":true,"hotkey_string":"ctrl"})" },
+            { { FN, {}, true }, R"({"modifiers":["fn"],"key":null,"is_key_down":true,"hotkey_string":""})" },
+            { { SHIFT_LEFT, Key::MouseMiddle, true },
+                R"({"modifiers":[],"key":"mousemiddle","is_key_down":true,"hotkey_string":"shift_left+mousemiddle"})" },
+            { { CTRL_LEFT | OPT | CMD_RIGHT, Key::Space, false },
+                R"({"modifiers":["alt"],"key":"space","is_key_down":false,)"
+                R"("hotkey_string":"ctrl_left+alt+super_right+space"})" },
+        };
+        for (auto const& c : cases)
+            EXPECT_EQ(json_text(describe_key_event(c.event)), c.described);
     }
 
     TEST_F(Shortcuts, CountAsReleasedOnceTheyAreGone)
     {
-        ASSERT_TRUE(init_key_hook_shortcuts(shell, listener));
+        ASSERT_TRUE(start_shortcuts(shell, listener));
         ASSERT_TRUE(change_binding(shell, "transcribe", "f9")->success);
         keys->press(Key::F9);
         EXPECT_EQ(seen(), "+transcribe f9 ");
@@ -112,16 +219,95 @@ namespace {
         EXPECT_EQ(seen(), "");
     }
 
+    TEST_F(Shortcuts, MoveToAnotherImplementation)
+    {
+        using enum KeyboardImplementation;
+        ASSERT_TRUE(start_shortcuts(shell, listener));
+        ASSERT_TRUE(register_binding(shell, stored("cancel"))); // A dictation records.
+        store("read_aloud", "f9");
+        struct Case {
+            KeyboardImplementation next;
+            std::vector<std::string> reset;
+            std::size_t hotkeys;
+            char const *transcribe, *heard;
+        };
+        Case const cases[] = {
+            { None, {}, 0, "ctrl+super", "" },
+            { ShellGlobalShortcuts, { "transcribe" }, 3, "ctrl+super+space", "+read_aloud f9 -read_aloud f9 " },
+            { ShellGlobalShortcuts, {}, 3, "ctrl+super+space", "+read_aloud f9 -read_aloud f9 " },
+            { TarvoKeys, {}, 3, "ctrl+super+space", "+read_aloud f9 -read_aloud f9 " },
+        };
+        for (auto const& c : cases) {
+            auto const changed = change_keyboard_implementation(shell, c.next);
+            ASSERT_TRUE(changed);
+            EXPECT_EQ(changed->reset_bindings, c.reset);
+            EXPECT_EQ(load_settings(shell).keyboard_implementation, c.next);
+            EXPECT_EQ(stored("transcribe").current_binding, c.transcribe);
+            EXPECT_EQ(keys->hotkeys().size(), c.hotkeys);
+            EXPECT_EQ(press(Key::F9), c.heard);
+        }
+        EXPECT_EQ(reset_binding(shell, "transcribe")->binding->current_binding, "ctrl+super");
+    }
+
+    // A desktop that hears the shortcuts itself.
+    class FakeDesktop : public DesktopShortcuts {
+    public:
+        Result<> check() const override { return is_able ? Result<> {} : fail("This desktop offers no shortcuts"); }
+        void set(std::vector<Shortcut> shortcuts) override
+        {
+            ids.clear();
+            for (auto const& shortcut : shortcuts)
+                ids += shortcut.id + " ";
+        }
+        void listen(std::function<void(std::string const&, bool)> on_shortcut) override { report = on_shortcut; }
+
+        bool is_able = true;
+        std::string ids;
+        std::function<void(std::string const&, bool)> report;
+    };
+
+    TEST_F(Shortcuts, AreHeardByTheDesktop)
+    {
+        auto const desktop = std::make_shared<FakeDesktop>();
+        shell.manage<DesktopShortcuts>(desktop);
+        ASSERT_TRUE(start_shortcuts(shell, listener));
+        desktop->is_able = false;
+        EXPECT_EQ(change_keyboard_implementation(shell, KeyboardImplementation::ShellGlobalShortcuts).error().message,
+            "This desktop offers no shortcuts");
+        EXPECT_EQ(keys->hotkeys().size(), 2u);
+
+        desktop->is_able = true;
+        store("transcribe", "mouse4");
+        EXPECT_EQ(
+            change_keyboard_implementation(shell, KeyboardImplementation::ShellGlobalShortcuts)->reset_bindings.size(),
+            2u);
+        EXPECT_EQ(desktop->ids, "Opt+Cmd+Space Ctrl+Cmd+Space ");
+        EXPECT_TRUE(keys->hotkeys().empty());
+        ASSERT_TRUE(register_binding(shell, stored("cancel")));
+        desktop->report("Ctrl+Cmd+Space", true);
+        EXPECT_EQ(seen(), "+transcribe ctrl+super+space ");
+
+        suspend_all_shortcuts(shell);
+        EXPECT_EQ(seen(), "-transcribe ctrl+super+space ");
+        desktop->report("Ctrl+Cmd+Space", false);
+        desktop->report("Ctrl+Cmd+Space", true);
+        EXPECT_TRUE(change_binding(shell, "transcribe", "f9")->success);
+        EXPECT_EQ(desktop->ids, "Opt+Cmd+Space Ctrl+Cmd+Space ");
+        EXPECT_EQ(seen(), "");
+        resume_all_shortcuts(shell);
+        EXPECT_EQ(desktop->ids, "Opt+Cmd+Space F9 ");
+        desktop->report("F9", true);
+        EXPECT_EQ(seen(), "+transcribe f9 ");
+        EXPECT_TRUE(change_keyboard_implementation(shell, KeyboardImplementation::None));
+        EXPECT_EQ(desktop->ids, "");
+        EXPECT_EQ(seen(), "-transcribe f9 ");
+    }
+
     TEST_F(Shortcuts, SayWhyTheyCannotWork)
     {
         EXPECT_EQ(register_binding(shell, stored("transcribe")).error().message, "TarvoKeysState not initialized");
-        update_settings(shell, [](AppSettings& settings) {
-            settings.keyboard_implementation = KeyboardImplementation::ShellGlobalShortcuts;
-        });
-        EXPECT_FALSE(register_binding(shell, stored("transcribe")));
-
         Shell without_desktop;
-        EXPECT_EQ(init_key_hook_shortcuts(without_desktop, listener).error().full_text(),
+        EXPECT_EQ(start_shortcuts(without_desktop, listener).error().full_text(),
             "Failed to create HotkeyManager: there is no desktop");
     }
 

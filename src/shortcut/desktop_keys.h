@@ -1,0 +1,33 @@
+#pragma once
+#include "libs/shell/desktop_shortcuts.h"
+#include "src/shortcut/shortcut_implementation.h"
+
+#include <set>
+
+namespace sorvek {
+
+// Shortcuts that the desktop hears. Those that work for a moment only are left out: the desktop might open a dialog for
+// them in the middle of a dictation. Main thread, but for these.
+class DesktopKeys final : public ShortcutImplementation {
+public:
+    DesktopKeys(Shell&, ShortcutListener, std::shared_ptr<DesktopShortcuts>);
+
+    Result<> put_in_force(ShortcutBinding const&) override;
+    Result<> give_back(std::string const& binding_id) override;
+    // The desktop keeps it, but it does nothing.
+    Result<> suspend(std::string const& binding_id) override;
+
+private:
+    void on_shortcut(std::string const& id, bool is_pressed);
+    void update();
+
+    std::shared_ptr<DesktopShortcuts> const m_desktop;
+    struct Wanted {
+        std::string shortcut;
+        DesktopShortcuts::Shortcut asked;
+    };
+    std::map<std::string, Wanted> m_wanted; // by binding id
+    std::set<std::string> m_suspended;
+};
+
+}

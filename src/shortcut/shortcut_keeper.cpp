@@ -1,0 +1,283 @@
+#include "src/shortcut/shortcut_keeper.h"
+
+#include "libs/base/log.h"
+#include "libs/shell/shell.h"
+#include "src/shortcut/desktop_keys.h"
+
+#include <algorithm>
+#include <atomic>
+
+namespace sorvek {
+
+namespace {
+    constexpr auto log_target = "tarvo_app_lib::shortcut";
+
+    std::string_view display_name(KeyboardImplementation implementation)
+    {
+        switch (implementation) {
+        case KeyboardImplementation::ShellGlobalShortcuts:
+            return "Desktop";
+        case KeyboardImplementation::TarvoKeys:
+            return "TarvoKeys";
+        case KeyboardImplementation::None:
+            return "None";
+        }
+        std::unreachable();
+    }
+}
+
+struct ShortcutKeeper::Suspension {
+    bool tells_keys;
+    Clock::duration limit;
+    std::shared_ptr<std::atomic<Clock::time_point>> last_key;
+    Registration watching; // the keys
+    Registration timer;
+};
+
+ShortcutKeeper::ShortcutKeeper(Shell& shell)
+    : m_shell(shell)
+{
+}
+
+ShortcutKeeper::~ShortcutKeeper() = default;
+
+std::shared_ptr<ShortcutKeeper> ShortcutKeeper::of(Shell& shell)
+{
+    if (auto const keeper = shell.find<ShortcutKeeper>())
+        return keeper;
+    shell.manage(std::make_shared<ShortcutKeeper>(shell)); // Another thread may be quicker.
+    return shell.find<ShortcutKeeper>();
+}
+
+Hearer ShortcutKeeper::hearer(KeyboardImplementation implementation) const
+{
+    switch (implementation) {
+    case KeyboardImplementation::ShellGlobalShortcuts:
+        return m_shell.find<DesktopShortcuts>() ? Hearer::Desktop : Hearer::KeyHookForDesktop;
+    case KeyboardImplementation::TarvoKeys:
+        return Hearer::KeyHook;
+    case KeyboardImplementation::None:
+        return Hearer::Nobody;
+    }
+    std::unreachable();
+}
+
+Hearer ShortcutKeeper::hearer() const { return hearer(load_settings(m_shell).keyboard_implementation); }
+
+ShortcutImplementation* ShortcutKeeper::implementation(Hearer hearer) const
+{
+    if (hearer == Hearer::Nobody)
+        return nullptr;
+    return hearer == Hearer::Desktop ? m_desktop.get() : m_hook.get();
+}
+
+Result<> ShortcutKeeper::open(Hearer hearer)
+{
+    if (hearer == Hearer::Desktop) {
+        auto const desktop = m_shell.find<DesktopShortcuts>();
+        if (auto const possible = desktop->check(); !possible)
+            return possible;
+        if (!m_desktop)
+            m_desktop = std::make_unique<DesktopKeys>(m_shell, m_listener, desktop);
+    } else if (hearer != Hearer::Nobody && !m_hook) {
+        auto hook = TarvoKeysState::start(m_shell, m_listener);
+        if (!hook)
+            return std::unexpected(hook.error().with_context("Failed to create HotkeyManager"));
+        m_hook = std::move(*hook);
+    }
+    return {};
+}
+
+Result<> ShortcutKeeper::start(ShortcutListener listener)
+{
+    if (m_listener) {
+        resume();
+        return {};
+    }
+    std::lock_guard const lock { m_mutex };
+    m_listener = std::move(listener);
+    if (auto const opened = open(hearer()); !opened) {
+        m_listener = nullptr;
+        return opened;
+    }
+    put_all_in_force(load_settings(m_shell), [](ShortcutBinding const& binding, Error const& error) {
+        log_error(log_target, "Failed to register shortcut {} during init: {}", binding.id, error.full_text());
+    });
+    return {};
+}
+
+void ShortcutKeeper::put_all_in_force(AppSettings const& settings, auto const& on_failure)
+{
+    auto const hearer = this->hearer(settings.keyboard_implementation);
+    auto* const implementation = this->implementation(hearer);
+    if (!implementation)
+        return;
+    auto const bindings = lasting_bindings(settings);
+    for (auto binding = bindings.begin(); binding != bindings.end(); ++binding) {
+        auto done = check_for_clash(*binding, { bindings.begin(), binding }); // The first one has the keys.
+        if (auto const hotkey = check_shortcut(binding->current_binding, hearer); !hotkey)
+            done = std::unexpected(hotkey.error());
+        if (done)
+            done = implementation->put_in_force(*binding);
+        if (!done)
+            on_failure(*binding, done.error());
+    }
+}
+
+Result<> ShortcutKeeper::put_in_force(ShortcutBinding const& binding)
+{
+    std::lock_guard const lock { m_mutex };
+    auto const settings = load_settings(m_shell);
+    auto const hearer = this->hearer(settings.keyboard_implementation);
+    auto* const implementation = this->implementation(hearer);
+    if (!implementation && hearer != Hearer::Nobody)
+        return fail(Error::Kind::Unavailable, "TarvoKeysState not initialized");
+
+    if (is_momentary(binding.id)) {
+        auto done = implementation ? implementation->put_in_force(binding) : Result<> {};
+        if (done)
+            m_momentary[binding.id] = binding;
+        return done;
+    }
+    if (!implementation)
+        return {};
+    if (auto const hotkey = check_shortcut(binding.current_binding, hearer); !hotkey)
+        return std::unexpected(hotkey.error());
+    if (auto const is_free = check_for_clash(binding, lasting_bindings(settings)); !is_free)
+        return is_free;
+    return m_suspension ? Result<> {} : implementation->put_in_force(binding);
+}
+
+Result<> ShortcutKeeper::give_back(ShortcutBinding const& binding)
+{
+    std::lock_guard const lock { m_mutex };
+    m_momentary.erase(binding.id);
+    auto const hearer = this->hearer();
+    if (auto* const implementation = this->implementation(hearer)) {
+        // The end of the suspension knows whether it is wanted again, with other keys.
+        return m_suspension && !is_momentary(binding.id) ? implementation->suspend(binding.id)
+                                                         : implementation->give_back(binding.id);
+    }
+    return hearer == Hearer::Nobody ? Result<> {} : fail(Error::Kind::Unavailable, "TarvoKeysState not initialized");
+}
+
+Result<ImplementationChangeResult> ShortcutKeeper::change_implementation(KeyboardImplementation next)
+{
+    resume();
+    std::lock_guard const lock { m_mutex };
+    auto const before = load_settings(m_shell);
+    if (before.keyboard_implementation == next)
+        return ImplementationChangeResult { true, {} };
+    log_info(log_target, "Switching keyboard implementation from {} to {}",
+        display_name(before.keyboard_implementation), display_name(next));
+
+    auto const hearer = this->hearer(next);
+    if (m_listener) {
+        if (auto const opened = open(hearer); !opened) {
+            log_error(log_target, "Failed to initialize {}: {}", display_name(next), opened.error().full_text());
+            if (hearer == Hearer::Desktop)
+                return std::unexpected(opened.error());
+            return fail(opened.error().kind,
+                fmt::format("Failed to initialize {}: {}. Reverted to {}.", display_name(next),
+                    opened.error().full_text(), display_name(before.keyboard_implementation)));
+        }
+        if (auto* const old = implementation(this->hearer(before.keyboard_implementation))) {
+            for (auto const& [id, binding] : before.bindings)
+                (void)old->give_back(id);
+            for (auto const& [id, binding] : m_momentary)
+                (void)old->give_back(id);
+        }
+    }
+
+    ImplementationChangeResult result { true, {} };
+    auto bindings = lasting_bindings(before);
+    for (auto& binding : bindings) {
+        auto const possible = check_shortcut(binding.current_binding, hearer);
+        if (possible)
+            continue;
+        log_info(log_target, "Shortcut '{}' ({}) is invalid for {}: {}. Resetting to default.", binding.id,
+            binding.current_binding, display_name(next), possible.error().full_text());
+        binding.current_binding = default_shortcut(binding, hearer);
+        result.reset_bindings.push_back(binding.id);
+    }
+    auto const settings = update_settings(m_shell, [&](AppSettings& changed) {
+        changed.keyboard_implementation = next;
+        for (auto const& binding : bindings)
+            changed.bindings[binding.id] = binding;
+    });
+
+    auto const on_failure = [&](ShortcutBinding const& binding, Error const& error) {
+        log_error(log_target, "Failed to register shortcut '{}' for {}: {}", binding.id, display_name(next),
+            error.full_text());
+    };
+    put_all_in_force(settings, on_failure);
+    if (auto* const implementation = this->implementation(hearer))
+        for (auto const& [id, binding] : m_momentary)
+            if (auto const done = implementation->put_in_force(binding); !done)
+                on_failure(binding, done.error());
+    log_info(log_target, "Keyboard implementation switched to {}", display_name(next));
+    return result;
+}
+
+void ShortcutKeeper::suspend(std::function<void(KeyEvent const&)> on_key, Clock::duration limit)
+{
+    std::lock_guard const lock { m_mutex };
+    auto const last_key = std::make_shared<std::atomic<Clock::time_point>>(Clock::now());
+    auto* const implementation = this->implementation(hearer());
+    if (!m_suspension && implementation) {
+        for (auto const& [id, binding] : load_settings(m_shell).bindings) {
+            if (is_momentary(id))
+                continue;
+            if (auto const done = implementation->suspend(id); !done)
+                log_debug(
+                    log_target, "suspend_all_shortcuts: could not unregister '{}': {}", id, done.error().full_text());
+        }
+    }
+    m_suspension.reset(); // Its registrations go before the new ones come.
+    m_suspension = std::make_unique<Suspension>(on_key != nullptr, limit, last_key);
+    if (m_hook) {
+        m_suspension->watching = m_hook->watch({
+            .on_key =
+                [last_key, on_key = std::move(on_key)](KeyEvent const& event) {
+                    *last_key = Clock::now();
+                    if (on_key)
+                        on_key(event);
+                },
+            .on_lock = [this] { m_shell.post_to_main([this] { resume(); }); },
+        });
+    }
+    await_silence();
+}
+
+// A page that never ends its capture must not leave the user without shortcuts.
+void ShortcutKeeper::await_silence()
+{
+    auto const end = m_suspension->last_key->load() + m_suspension->limit;
+    m_suspension->timer = m_shell.after(end - Clock::now(), [this, end] {
+        if (m_suspension->last_key->load() + m_suspension->limit > end)
+            return await_silence();
+        log_info(log_target, "No new shortcut was recorded: the old ones work again");
+        resume();
+    });
+}
+
+void ShortcutKeeper::resume()
+{
+    std::lock_guard const lock { m_mutex };
+    if (!std::exchange(m_suspension, nullptr))
+        return;
+    auto const settings = load_settings(m_shell);
+    auto const bindings = lasting_bindings(settings);
+    if (auto* const implementation
+        = this->implementation(hearer())) // It may still hold what was switched off meanwhile.
+        for (auto const& [id, binding] : settings.bindings)
+            if (!is_momentary(id) && std::ranges::find(bindings, id, &ShortcutBinding::id) == bindings.end())
+                (void)implementation->give_back(id);
+    put_all_in_force(settings, [](ShortcutBinding const& binding, Error const& error) {
+        log_debug(log_target, "resume_all_shortcuts: could not register '{}': {}", binding.id, error.full_text());
+    });
+}
+
+bool ShortcutKeeper::tells_keys() const { return m_suspension && m_suspension->tells_keys; }
+
+}

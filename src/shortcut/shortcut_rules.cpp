@@ -1,0 +1,73 @@
+#include "src/shortcut/shortcut_rules.h"
+
+#include "libs/base/text.h"
+#include "libs/key_hook/hotkey.h"
+
+namespace sorvek {
+
+bool is_momentary(std::string_view binding_id)
+{
+    static auto const stored = get_default_settings().bindings;
+    return binding_id == "cancel" || !stored.contains(std::string { binding_id });
+}
+
+std::vector<ShortcutBinding> lasting_bindings(AppSettings const& settings)
+{
+    std::vector<ShortcutBinding> bindings;
+    for (auto const& [id, binding] : settings.bindings)
+        if (!is_momentary(id) && (id != "transcribe_with_post_process" || settings.post_process_enabled))
+            bindings.push_back(binding);
+    return bindings;
+}
+
+static Result<> check_desktop_hotkey(Hotkey const& hotkey, Hearer hearer)
+{
+    if ((hotkey.modifiers & Modifiers::FN) != no_modifiers)
+        return fail(Error::Kind::Malformed, "The desktop's shortcuts can't use the fn key");
+    if (!hotkey.key)
+        return fail(Error::Kind::Malformed, "Add a letter, number or function key to the modifiers");
+    if (hearer == Hearer::Desktop && *hotkey.key >= Key::MouseLeft)
+        return fail(Error::Kind::Malformed, "The desktop's shortcuts can't use mouse buttons");
+    return {};
+}
+
+Result<Hotkey> check_shortcut(std::string_view shortcut, Hearer hearer)
+{
+    if (hearer == Hearer::Nobody)
+        return Hotkey {};
+    if (trim(shortcut).empty())
+        return fail(Error::Kind::Malformed, "Shortcut cannot be empty");
+    auto const is_desktop = hearer != Hearer::KeyHook;
+    auto const hotkey = parse_hotkey(shortcut);
+    if (!hotkey) {
+        return std::unexpected(hotkey.error().with_context(
+            is_desktop ? fmt::format("Failed to parse shortcut '{}'", shortcut) : "Invalid shortcut for TarvoKeys"));
+    }
+    auto possible = check_hotkey(*hotkey);
+    if (possible && is_desktop)
+        possible = check_desktop_hotkey(*hotkey, hearer);
+    if (!possible)
+        return std::unexpected(possible.error());
+    return hotkey;
+}
+
+std::string default_shortcut(ShortcutBinding const& binding, Hearer hearer)
+{
+    auto const& shortcut = binding.default_binding;
+    return check_shortcut(shortcut, hearer) ? shortcut : shortcut + "+space";
+}
+
+Result<> check_for_clash(ShortcutBinding const& binding, std::span<ShortcutBinding const> others)
+{
+    auto const hotkey = parse_hotkey(binding.current_binding);
+    for (auto const& other : others) {
+        if (other.id == binding.id)
+            continue;
+        auto const taken = parse_hotkey(other.current_binding);
+        if (hotkey && taken && hotkeys_clash(*hotkey, *taken))
+            return fail(Error::Kind::AlreadyExists, fmt::format("{} has these keys", other.name));
+    }
+    return {};
+}
+
+}

@@ -1,0 +1,29 @@
+#pragma once
+#include "libs/platform/keys.h"
+#include "src/settings/settings.h"
+
+namespace sorvek {
+
+// Whether a binding's shortcut is taken from the applications for a moment only: "cancel" while a dictation records,
+// the reader's while it reads.
+bool is_momentary(std::string_view binding_id);
+
+// The bindings whose shortcuts work all the time.
+std::vector<ShortcutBinding> lasting_bindings(AppSettings const&);
+
+// Who hears the shortcuts.
+enum class Hearer {
+    Nobody,
+    KeyHook,
+    KeyHookForDesktop, // It does what the desktop's own hotkeys would do.
+    Desktop,
+};
+// Why a text is no shortcut, in words for the user.
+Result<Hotkey> check_shortcut(std::string_view shortcut, Hearer);
+// The default of a binding, or what comes next to it where that can't be had.
+std::string default_shortcut(ShortcutBinding const&, Hearer);
+
+// Fails, with the other one's name, if one press could start this binding and another.
+Result<> check_for_clash(ShortcutBinding const&, std::span<ShortcutBinding const> others);
+
+}
