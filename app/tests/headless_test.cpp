@@ -21,7 +21,7 @@ protected:
     };
 
     // Runs the program as a user would who has just installed it.
-    Ended run(std::vector<std::string> arguments)
+    Ended run(std::vector<std::string> arguments, char const* program = "sorvek")
     {
         ChildOptions const options {
             .output = ChildOptions::Stream::Pipe,
@@ -29,7 +29,7 @@ protected:
             .environment = { { "HOME", home.path() }, { "XDG_STATE_HOME", home / "state" },
                 { "XDG_DATA_HOME", home / "data" }, { "HF_HOME", home / "hf" } },
         };
-        auto child = Child::start(executable_folder() / "../sorvek", std::move(arguments), options).value();
+        auto child = Child::start(executable_folder() / ".." / program, std::move(arguments), options).value();
         auto const read_all
             = [](FileDescriptor const& pipe) { return read_file("/dev/fd/" + std::to_string(pipe.get())).value(); };
         auto output = read_all(child.take_output());
@@ -85,6 +85,19 @@ TEST_F(Headless, PrintsWhatWasSaid)
             "^\\{\"audio_secs\":2\\.[0-9]+,\"best_ms\":[0-9]+,\"bound_backend\":\"cpu\",\"load_ms\":[0-9]+,"
             "\"model\":\"english-small\",\"requested_device\":\"settings\",\"rtf\":[0-9.]+,"
             "\"text\":\"Open the window and close the door\\.\",\"transcribe_ms\":\\[[0-9]+,[0-9]+\\]\\}\n$"));
+}
+
+TEST_F(Headless, KeepsToItself)
+{
+    // The detector's library would leave a lasting id of the machine under HOME, and report to its maker.
+    auto const speech = run({ "vad", speak("my friend lives in new york") }, "engine_probe");
+    EXPECT_THAT(speech.output, testing::EndsWith(" s\n")) << speech.errors;
+    EXPECT_FALSE(exists(home / ".cache"));
+
+    std::filesystem::create_directories(home / "data/dev.sorvek.Sorvek"); // as older versions made it, for everybody
+    run({ "--list-models" });
+    for (auto const* folder : { "data/dev.sorvek.Sorvek", "state/dev.sorvek.Sorvek/logs" })
+        EXPECT_EQ(status(home / folder).permissions(), std::filesystem::perms::owner_all) << folder;
 }
 
 TEST_F(Headless, SaysWhyThereIsNoText)
