@@ -65,6 +65,26 @@ Result<std::vector<std::string>> list_folder(std::filesystem::path const& path)
     return names;
 }
 
+Result<> make_private_folder(std::filesystem::path const& path)
+{
+    constexpr mode_t others = S_IRWXG | S_IRWXO;
+    std::error_code ignored; // mkdir() below fails then, and says why.
+    if (path.has_parent_path() && path.has_relative_path() && !exists(path.parent_path(), ignored))
+        (void)make_private_folder(path.parent_path());
+    if (mkdir(path.c_str(), S_IRWXU) == 0)
+        return {};
+    auto const error_number = errno;
+    struct stat status { };
+    if (stat(path.c_str(), &status) != 0)
+        return file_error("making", path, error_number);
+    if (!S_ISDIR(status.st_mode))
+        return file_error("making", path, ENOTDIR);
+    // A folder such as /tmp is everybody's on purpose. Some disks know no rights: that is the user's choice.
+    if ((status.st_mode & others) != 0 && (status.st_mode & S_ISVTX) == 0)
+        (void)!chmod(path.c_str(), status.st_mode & S_IRWXU);
+    return {};
+}
+
 std::string free_name_beside(std::filesystem::path const& path, std::string_view label)
 {
     auto const first = fmt::format("{}.{}-{:%Y-%m-%d-%H%M%S}", path.string(), label, fmt::gmtime(std::time(nullptr)));

@@ -52,6 +52,9 @@ Result<std::string> read_file(
 // The names of all that lies in the folder, in the order of their bytes. Fails as read_file() does.
 Result<std::vector<std::string>> list_folder(std::filesystem::path const&);
 
+// Makes a folder that only this user can look into, and those above it. One that is there is closed to others.
+Result<> make_private_folder(std::filesystem::path const&);
+
 // Replaces the file as one step: writes beside it, flushes, renames. A crash or a full disk leaves the old content.
 // `aside` is the path to write to first. Under a lock one that is always the same may be given: what a killed process
 // leaves behind is then overwritten, not collected.

@@ -127,13 +127,12 @@ std::shared_ptr<LogSink> console_log_target(int fd, LogFilter filter)
 
 Result<std::shared_ptr<LogSink>> file_log_target(std::filesystem::path const& folder)
 {
-    std::error_code error;
-    create_directories(folder, error);
+    if (auto made = make_private_folder(folder); !made)
+        return std::unexpected(std::move(made.error()));
     auto const path = folder / "tarvo.log";
-    FileDescriptor file { open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0644) };
+    FileDescriptor file { open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0600) };
     if (!file)
-        return fail(Error::Kind::Unavailable,
-            fmt::format("opening {}: {}", path.string(), error ? error.message() : system_error_text(errno)));
+        return fail(Error::Kind::Unavailable, fmt::format("opening {}: {}", path.string(), system_error_text(errno)));
     return std::make_shared<FileTarget>(std::move(file));
 }
 

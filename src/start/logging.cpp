@@ -1,5 +1,6 @@
 #include "src/start/logging.h"
 
+#include "libs/base/file.h"
 #include "libs/base/json.h"
 #include "libs/base/log_targets.h"
 #include "libs/base/record.h"
@@ -17,6 +18,8 @@ static constexpr auto log_target = "tarvo_app_lib";
 
 Result<> start_logging(Shell& shell, ConsoleLogFilter console, bool headless)
 {
+    if (auto const data = data_folder())
+        (void)make_private_folder(*data); // Whoever needs it will say why there is none.
     auto const folder = log_folder();
     if (!folder)
         return std::unexpected(folder.error());

@@ -5,6 +5,8 @@ namespace sorvek {
 
 class Shell;
 
+// Makes the folders of data and log, which nobody else can look into.
+//
 // From here on the log reaches the console, the file and the pages. Headless runs keep standard output for results, so
 // their console is standard error. Fails if there can be no log file: the program must not start then. The shell has to
 // live as long as anybody logs.

@@ -22,8 +22,8 @@ namespace {
     // Makes the key file unless it is there. Another process may do so at the same time: then its key counts.
     Result<> make_key_file(std::filesystem::path const& path)
     {
-        std::error_code error;
-        std::filesystem::create_directories(path.parent_path(), error);
+        if (auto made = make_private_folder(path.parent_path()); !made)
+            return made;
         std::string key(key_size, '\0');
         if (getentropy(key.data(), key_size) != 0)
             return fail(system_error_text(errno));

@@ -22,8 +22,7 @@ namespace {
 
         Registration lock() override
         {
-            std::error_code ignored; // Writing then fails too, and says why.
-            std::filesystem::create_directories(m_path.parent_path(), ignored);
+            (void)make_private_folder(m_path.parent_path()); // Writing then fails too, and says why.
             // The folder itself is locked: the file is a new one after each write.
             FileDescriptor folder { open(m_path.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC) };
             while (folder && flock(folder.get(), LOCK_EX) != 0 && errno == EINTR) { }
