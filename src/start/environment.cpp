@@ -46,20 +46,20 @@ std::string vulkan_layer_policy()
         is_env_truthy(keep_vulkan_layers));
 }
 
-std::vector<std::string> const& prepare_desktop_environment()
+ReplacedVariables const& prepare_desktop_environment()
 {
-    static auto const set = [] {
-        std::vector<std::string> names;
-        for (auto const& [name, value] : {
-                 std::pair { "GDK_BACKEND", "x11" }, // Under Wayland no program may place a window above all others.
-                 std::pair { "WEBKIT_SKIA_ENABLE_CPU_RENDERING", "1" }, // takes less memory, and the pages are small
-             }) {
-            if (!std::getenv(name) && setenv(name, value, 0) == 0)
-                names.emplace_back(name);
-        }
-        return names;
+    static auto const replaced = [] {
+        ReplacedVariables replaced;
+        auto const set = [&](char const* name, char const* value) {
+            replaced.emplace(name, environment_text(name));
+            setenv(name, value, 1);
+        };
+        set("GDK_BACKEND", "x11"); // Under Wayland no program may place a window above all others.
+        if (auto const* const rendering = "WEBKIT_SKIA_ENABLE_CPU_RENDERING"; !std::getenv(rendering))
+            set(rendering, "1"); // takes less memory, and the pages are small
+        return replaced;
     }();
-    return set;
+    return replaced;
 }
 
 ConsoleLogFilter decide_start_values(std::optional<std::filesystem::path> const& data_folder)

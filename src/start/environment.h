@@ -2,9 +2,9 @@
 #include "libs/base/log_filter.h"
 
 #include <filesystem>
+#include <map>
 #include <optional>
 #include <string>
-#include <vector>
 
 namespace sorvek {
 
@@ -20,9 +20,10 @@ namespace sorvek {
 // TARVO_KEEP_VULKAN_IMPLICIT_LAYERS is set. The speech worker needs no other step.
 void prepare_environment();
 std::string vulkan_layer_policy(); // What came of that, for the log.
-// Tells GTK and WebKit, here and in their own processes, how to work with this program, unless the user has. Gives the
-// variables that it has set: other programs must not inherit them.
-std::vector<std::string> const& prepare_desktop_environment();
+// Tells GTK and WebKit, here and in their own processes, how to work with this program. Gives the variables that it has
+// set, with the user's own values if there were any: those are for other programs.
+using ReplacedVariables = std::map<std::string, std::optional<std::string>>;
+ReplacedVariables const& prepare_desktop_environment();
 // Whether a variable is set to anything but nothing, "0", "no", "off" and "false".
 bool is_env_truthy(char const* variable);
 

@@ -20,10 +20,12 @@ Result<> GtkOpener::open_folder(std::filesystem::path const& folder)
 Result<> GtkOpener::open_address(std::string const& address)
 {
     GlibPtr<GdkAppLaunchContext> const context { gdk_display_get_app_launch_context(gdk_display_get_default()) };
-    for (auto const& variable : m_own_variables)
-        g_app_launch_context_unsetenv(G_APP_LAUNCH_CONTEXT(context.get()), variable.c_str());
+    auto* const launch = G_APP_LAUNCH_CONTEXT(context.get());
+    for (auto const& [name, value] : m_variables)
+        value ? g_app_launch_context_setenv(launch, name.c_str(), value->c_str())
+              : g_app_launch_context_unsetenv(launch, name.c_str());
     GlibError error;
-    if (!g_app_info_launch_default_for_uri(address.c_str(), G_APP_LAUNCH_CONTEXT(context.get()), error.out()))
+    if (!g_app_info_launch_default_for_uri(address.c_str(), launch, error.out()))
         return fail(Error::Kind::Unavailable, error.text());
     return {};
 }

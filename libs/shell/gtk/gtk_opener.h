@@ -1,16 +1,18 @@
 #pragma once
 #include "libs/platform/opener.h"
 
-#include <vector>
+#include <map>
+#include <optional>
+#include <string>
 
 namespace sorvek {
 
 // Main thread.
 class GtkOpener : public Opener {
 public:
-    // Those environment variables are for this program alone: what it opens doesn't inherit them.
-    explicit GtkOpener(std::vector<std::string> own_variables)
-        : m_own_variables(std::move(own_variables))
+    // What it opens gets these environment variables in place of our own values, or lacks them.
+    explicit GtkOpener(std::map<std::string, std::optional<std::string>> variables)
+        : m_variables(std::move(variables))
     {
     }
     Result<> open_folder(std::filesystem::path const&) override;
@@ -18,7 +20,7 @@ public:
 private:
     Result<> open_address(std::string const&) override;
 
-    std::vector<std::string> const m_own_variables;
+    std::map<std::string, std::optional<std::string>> const m_variables;
 };
 
 }
