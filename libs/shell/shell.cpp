@@ -12,6 +12,7 @@
 #include <atomic>
 #include <csignal>
 #include <cstdio>
+#include <cstring>
 #include <map>
 #include <optional>
 #include <shared_mutex>
@@ -54,6 +55,27 @@ namespace {
         action.sa_flags = SA_RESTART;
         for (auto const number : { SIGTERM, SIGINT })
             sigaction(number, &action, nullptr);
+        // The terminal was closed. With `nohup` the user wants the program to go on.
+        struct sigaction present {};
+        if (sigaction(SIGHUP, nullptr, &present) == 0 && present.sa_handler != SIG_IGN)
+            sigaction(SIGHUP, &action, nullptr);
+    }
+
+    // Begins the program anew as this process was begun: the system keeps the first arguments and environment, without
+    // what the program itself has set since.
+    void start_anew()
+    {
+        auto const program = executable_folder() / "sorvek"; // The link to it names the old one after an update.
+        auto arguments = read_file("/proc/self/cmdline").value_or("");
+        auto environment = read_file("/proc/self/environ").value_or("");
+        auto const words = [](std::string& text) {
+            std::vector<char*> words;
+            for (std::size_t begin = 0; begin < text.size(); begin += std::strlen(&text[begin]) + 1)
+                words.push_back(&text[begin]);
+            words.push_back(nullptr);
+            return words;
+        };
+        execve(program.c_str(), words(arguments).data(), words(environment).data());
     }
 
     // Runs what somebody handed in: its exception must not end the others' thread.
@@ -418,10 +440,8 @@ void Shell::exit_now(int code)
     handle_signals(SIG_DFL); // A reader of our output that has stalled must not keep us alive.
     flush_log();
     std::fflush(nullptr);
-    if (m_state->restarts) {
-        auto const program = executable_folder() / "sorvek"; // The link to it names the old one after an update.
-        execl(program.c_str(), program.c_str(), nullptr);
-    }
+    if (m_state->restarts)
+        start_anew();
     _exit(code);
 }
 

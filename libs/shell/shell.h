@@ -40,8 +40,8 @@ public:
     Shell(Shell const&) = delete;
     Shell& operator=(Shell const&) = delete;
 
-    // Calls `setup` on the main thread, then serves that thread's queue until request_exit(), SIGTERM or SIGINT.
-    // Returns the exit code: a signal gives 128 + its number. Main thread.
+    // Calls `setup` on the main thread, then serves that thread's queue until request_exit(), SIGTERM, SIGINT or
+    // SIGHUP. Returns the exit code: a signal gives 128 + its number. Main thread.
     int run(std::move_only_function<void()> setup);
     int run(MainLoop&, std::move_only_function<void()> setup);
 
@@ -81,7 +81,7 @@ public:
     Registration at_end(std::move_only_function<void()>);
     // Ends the main loop. The first code counts.
     void request_exit(int code);
-    // The same, and the program begins anew in its place.
+    // The same, and the program begins anew in its place, with the arguments and the environment of its start.
     void request_restart();
     // at_end, store, log, streams, then _exit: no destructors under live threads.
     [[noreturn]] void exit_now(int code);

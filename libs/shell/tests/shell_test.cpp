@@ -1,5 +1,7 @@
 #include "libs/shell/shell.h"
 
+#include <csignal>
+
 #include <gtest/gtest.h>
 
 using namespace sorvek;
@@ -160,13 +162,23 @@ TEST(ShellDeathTest, ExitNowDoesNotWaitForever)
 TEST(ShellDeathTest, ASignalIsAnOrderlyEnd)
 {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
+    auto const end_by = [](int signal) {
+        Shell shell;
+        shell.at_end([] { std::fputs("saved", stderr); }).keep();
+        shell.exit_now(shell.run([=] { kill(getpid(), signal); }));
+    };
+    EXPECT_EXIT(end_by(SIGTERM), testing::ExitedWithCode(128 + SIGTERM), "^saved$");
+    EXPECT_EXIT(end_by(SIGHUP), testing::ExitedWithCode(128 + SIGHUP), "^saved$") << "the terminal was closed";
     EXPECT_EXIT(
         {
+            signal(SIGHUP, SIG_IGN); // as nohup does
             Shell shell;
-            shell.at_end([] { std::fputs("saved", stderr); }).keep();
-            shell.exit_now(shell.run([] { kill(getpid(), SIGTERM); }));
+            shell.exit_now(shell.run([&] {
+                kill(getpid(), SIGHUP);
+                shell.request_exit(0);
+            }));
         },
-        testing::ExitedWithCode(128 + SIGTERM), "^saved$");
+        testing::ExitedWithCode(0), "");
 }
 
 }
