@@ -1,5 +1,6 @@
 #pragma once
 #include "libs/base/error.h"
+#include "libs/base/text.h"
 
 #include <filesystem>
 
@@ -14,8 +15,9 @@ public:
     // A web page, a mail to somebody or a telephone call. Refuses any other address: pages must not start programs.
     Result<> open_link(std::string const& address)
     {
+        auto const lower = to_ascii_lower(address);
         for (auto const* const scheme : { "mailto:", "tel:", "http://", "https://" })
-            if (address.starts_with(scheme))
+            if (lower.starts_with(scheme))
                 return open_address(address);
         return fail("Not allowed to open this address");
     }

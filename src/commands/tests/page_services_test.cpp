@@ -31,6 +31,7 @@ TEST(PageServices, AnswerOnlyWhatTheWindowMayCall)
         { "elsewhere", "app|version", "{}", "Command app|version not allowed by ACL" },
         { "recording_overlay", "is_laptop", "{}", "false" },
         { "main", "opener|open_url", R"({"url":"https://example.org"})", "null" },
+        { "main", "opener|open_url", R"({"url":"HTTPS://example.org"})", "null" },
         { "main", "opener|open_url", R"({"url":"file:///bin/sh"})", "Not allowed to open this address" },
     };
     FakeUserFolders const user;
