@@ -17,6 +17,7 @@
 
 #include <fcntl.h>
 #include <sys/prctl.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 namespace sorvek {
@@ -269,6 +270,13 @@ int run_transcribe_worker()
     // Ctrl+C reaches the whole group. The application decides when its worker ends.
     for (auto const ignored : { SIGPIPE, SIGINT, SIGHUP })
         std::signal(ignored, SIG_IGN);
+
+    // A model needs descriptors with high numbers.
+    rlimit files {};
+    if (getrlimit(RLIMIT_NOFILE, &files) == 0) {
+        files.rlim_cur = files.rlim_max;
+        setrlimit(RLIMIT_NOFILE, &files);
+    }
 
     auto output = claim_standard_output();
     if (!output) {

@@ -113,8 +113,10 @@ namespace {
     std::string exit_text(ExitStatus const& status)
     {
         auto const code = status.code();
-        return static_cast<std::int32_t>(code) < 0 ? fmt::format("exit code: {:#x}", code)
-                                                   : fmt::format("exit code: {}", code);
+        auto const text = static_cast<std::int32_t>(code) < 0 ? fmt::format("exit code: {:#x}", code)
+                                                              : fmt::format("exit code: {}", code);
+        auto const* const signal = status.signal == 0 ? nullptr : sigabbrev_np(status.signal);
+        return signal ? fmt::format("{}, killed by SIG{}", text, signal) : text;
     }
 }
 
