@@ -52,6 +52,7 @@ public:
 
     // Keys are sorted at every level, and of repeated ones the last is kept.
     std::optional<Json> get(std::string_view key) const;
+    Access access() const { return m_access; }
     void set(std::string_view key, Json value);
     // Saves a text beside the file before the next write, which fails if this does: what the write would lose stays.
     void save_beside_first(std::string label, std::string text);

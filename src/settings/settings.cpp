@@ -5,6 +5,7 @@
 #include "libs/platform/key_protection.h"
 #include "libs/platform/settings_store.h"
 #include "libs/shell/shell.h"
+#include "libs/shell/start_failure.h"
 #include "src/languages/system_languages.h"
 #include "src/settings/limits.h"
 #include "src/settings/repair.h"
@@ -41,8 +42,7 @@ namespace {
                             : std::unexpected(folder.error());
         if (!store) {
             // Starting with defaults would replace what can't be read now, and may be read tomorrow.
-            fmt::print(stderr, "Failed to initialize store: {}\n", store.error().full_text());
-            shell.exit_now(101);
+            fail_start(shell, fmt::format("Failed to initialize store: {}", store.error().full_text()));
         }
         shell.manage(*store);
         return shell.find<SettingsStore>(); // Another thread may have been first.
@@ -96,7 +96,9 @@ namespace {
         auto const stored = store.get(store_key);
         if (!stored) {
             auto settings = get_default_settings();
-            store.set(store_key, settings.to_json_value());
+            // They follow this process's language, and a run from a script or over ssh may have another than the user.
+            if (store.access() == SettingsStore::Access::Owner)
+                store.set(store_key, settings.to_json_value());
             return settings;
         }
         AppSettings settings;

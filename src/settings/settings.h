@@ -274,7 +274,8 @@ AppSettings load_settings(Shell&);
 AppSettings update_settings(Shell&, std::move_only_function<void(AppSettings&)> change);
 
 // For a process that may run beside the desktop program: should another process change the settings file meanwhile,
-// this one leaves the file alone. Call it before the first load.
+// this one leaves the file alone. Nor does it store the defaults of a first start before it changes one. Call it before
+// the first load.
 void share_settings_file(Shell&);
 
 }

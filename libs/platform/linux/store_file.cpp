@@ -18,6 +18,10 @@ namespace {
         explicit LinuxStoreFile(std::filesystem::path path)
             : m_path(std::move(path))
         {
+            // The user keeps the file elsewhere: the link has to stay, so the new file is written beside its target.
+            std::error_code error;
+            for (int links = 0; links < 40 && is_symlink(m_path, error); ++links)
+                m_path = m_path.parent_path() / read_symlink(m_path, error);
         }
 
         Registration lock() override

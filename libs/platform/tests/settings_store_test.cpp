@@ -100,7 +100,9 @@ TEST(StoreFile, KeepsTheOldTextUntilTheNewOneIsWhole)
 {
     FakeUserFolders const user;
     auto const path = user.path() / "new" / "folder" / "store.json";
-    auto const file = open_store_file(path);
+    auto const link = user.path() / "link.json";
+    std::filesystem::create_symlink("new/folder/store.json", link);
+    auto const file = open_store_file(link);
     EXPECT_EQ(file->read().error().kind, Error::Kind::NotFound);
     {
         auto const lock = file->lock();
@@ -111,6 +113,7 @@ TEST(StoreFile, KeepsTheOldTextUntilTheNewOneIsWhole)
     std::filesystem::create_directory(path.string() + ".new");
     EXPECT_FALSE(file->replace("2"));
     EXPECT_EQ(file->read(), "1");
+    EXPECT_TRUE(is_symlink(link));
 
     std::vector<std::string> saved;
     for (auto const& entry : std::filesystem::directory_iterator(path.parent_path())) {

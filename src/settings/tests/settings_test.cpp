@@ -31,10 +31,10 @@ protected:
     SettingsTest() { set_log_sinks({ log }); }
     ~SettingsTest() override { set_log_sinks({}); }
 
-    void start()
+    void start(SettingsStore::Access access = SettingsStore::Access::Owner)
     {
         shell = std::make_unique<Shell>();
-        shell->manage(fake_settings_store(disk));
+        shell->manage(fake_settings_store(disk, access));
     }
     void end() { shell.reset(); }
 
@@ -193,6 +193,11 @@ TEST(Settings, MigrateFromOlderVersions)
 
 TEST_F(SettingsTest, FirstStartStoresTheDefaults)
 {
+    start(SettingsStore::Access::Guest);
+    load_settings(*shell);
+    end();
+    EXPECT_EQ(disk->writes, 0) << "a run from a script must not choose the language for good";
+
     start();
     EXPECT_EQ(load_settings(*shell), get_default_settings());
     end();
