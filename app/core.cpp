@@ -1,6 +1,7 @@
 #include "app/core.h"
 
 #include "libs/base/log.h"
+#include "libs/shell/start_failure.h"
 #include "src/desktop/notices.h"
 #include "src/desktop/overlay.h"
 #include "src/desktop/tray.h"
@@ -14,8 +15,6 @@
 #include "src/start/logging.h"
 #include "src/transcription/transcription_manager.h"
 
-#include <cstdio>
-
 namespace sorvek {
 
 namespace {
@@ -23,12 +22,8 @@ namespace {
     template<typename T>
     T or_exit(Shell& shell, std::string_view name, Result<T> created)
     {
-        if (!created) {
-            auto const error = fmt::format("Failed to initialize {}: {}", name, created.error().full_text());
-            log_error("tarvo_app_lib", "{}", error);
-            std::fprintf(stderr, "%s\n", error.c_str());
-            shell.exit_now(101);
-        }
+        if (!created)
+            fail_start(shell, fmt::format("Failed to initialize {}: {}", name, created.error().full_text()));
         return std::move(created).value();
     }
 }

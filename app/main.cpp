@@ -5,6 +5,7 @@
 #include "libs/platform/module.h"
 #include "libs/platform/single_instance.h"
 #include "libs/shell/shell.h"
+#include "libs/shell/start_failure.h"
 #include "src/engine_supervisor/worker.h"
 #include "src/start/cli.h"
 #include "src/start/environment.h"
@@ -22,8 +23,6 @@
 using namespace sorvek;
 
 namespace {
-constexpr int fatal_start_error = 101;
-
 // Otherwise the first file that we open would take a missing stream's place, and get what is printed.
 void open_missing_streams()
 {
@@ -48,20 +47,16 @@ int run_desktop(Shell& shell, CliArgs const& args, SingleInstance::Arguments con
             handle_second_instance(shell, later);
         });
     });
-    if (!instance && instance.error().kind == Error::Kind::TimedOut) {
-        std::fprintf(stderr, "Sorvek runs already, but doesn't answer\n");
-        return 1;
-    }
+    if (!instance && instance.error().kind == Error::Kind::TimedOut)
+        fail_start(shell, "Sorvek runs already, but doesn't answer", 1);
     if (!instance)
         log_warn("tarvo_app_lib", "Further starts will not reach this one: {}", instance.error().full_text());
     else if (!*instance)
         return 0;
 
     auto const function = module_function("desktop", "desktop_main");
-    if (!function) {
-        std::fprintf(stderr, "Sorvek can't load its windows: %s\n", function.error().full_text().c_str());
-        return fatal_start_error;
-    }
+    if (!function)
+        fail_start(shell, fmt::format("Sorvek can't load its windows: {}", function.error().full_text()));
     return reinterpret_cast<decltype(&desktop_main)>(*function)(shell, args);
 }
 }
@@ -80,13 +75,19 @@ int main(int argc, char** argv)
         return args.error().exit_code;
     }
 
-    if (!args->is_headless())
+    if (!args->is_headless()) {
         prepare_desktop_environment();
+        for (auto const fd : { STDOUT_FILENO, STDERR_FILENO })
+            never_wait_for_reader(fd); // A terminal that stands still must not stop the desktop.
+    }
     auto console_log = decide_start_values();
     Shell shell;
-    if (auto const logging = start_logging(shell, std::move(console_log), args->is_headless()); !logging) {
-        std::fprintf(stderr, "Sorvek can't start: %s\n", logging.error().full_text().c_str());
-        return fatal_start_error;
-    }
+    if (!args->is_headless())
+        shell.manage(std::make_shared<StartFailureDialog>([&shell](std::string const& sentence) {
+            if (auto const show = module_function("desktop", "desktop_start_failure"))
+                reinterpret_cast<decltype(&desktop_start_failure)>(*show)(shell, sentence.c_str());
+        }));
+    if (auto const logging = start_logging(shell, std::move(console_log), args->is_headless()); !logging)
+        fail_start(shell, fmt::format("Sorvek can't start: {}", logging.error().full_text()));
     shell.exit_now(args->is_headless() ? run_headless(shell, *args) : run_desktop(shell, *args, { argv, argv + argc }));
 }

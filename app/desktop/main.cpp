@@ -6,6 +6,7 @@
 #include "app/second_start.h"
 #include "libs/base/log.h"
 #include "libs/platform/autostart.h"
+#include "libs/shell/gtk/gtk_dialogs.h"
 #include "libs/shell/gtk/gtk_main_loop.h"
 #include "src/commands/audio.h"
 #include "src/desktop/main_window.h"
@@ -14,6 +15,7 @@
 #include "src/transcription/accelerators.h"
 
 #include <algorithm>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 
@@ -49,6 +51,15 @@ static void set_up(Shell& shell, CliArgs const& args)
     if (main_window_shows_at_start(args, settings, microphone_is_denied(shell)))
         show_main_window(shell);
     handle_first_instance_toggle(shell, args);
+}
+
+void desktop_start_failure(Shell& shell, char const* sentence)
+{
+    // There is nothing left to be saved: a signal needn't wait for the user.
+    for (auto const signal : { SIGTERM, SIGINT, SIGHUP })
+        std::signal(signal, SIG_DFL);
+    if (start_gtk(shell))
+        show_message(sentence);
 }
 
 int desktop_main(Shell& shell, CliArgs const& args)

@@ -108,6 +108,18 @@ Result<> write_all(int fd, std::string_view bytes)
     return {};
 }
 
+void never_wait_for_reader(int fd)
+{
+    struct stat status { };
+    if (fstat(fd, &status) != 0 || (!S_ISFIFO(status.st_mode) && !isatty(fd)))
+        return;
+    // Opened once more: the flag would hold for all that share the present one, the user's shell too.
+    auto const path = fmt::format("/proc/self/fd/{}", fd);
+    FileDescriptor const own { open(path.c_str(), O_WRONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC) };
+    if (own)
+        dup2(own.get(), fd);
+}
+
 // Writes beside the file, and has `publish` give that its name.
 static Result<> write_aside(std::filesystem::path const& path, std::string_view content, mode_t mode, std::string aside,
     int (*publish)(char const* aside, char const* path))

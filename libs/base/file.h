@@ -68,4 +68,8 @@ std::string free_name_beside(std::filesystem::path const&, std::string_view labe
 // Writes all of it, however often the system takes a part only.
 Result<> write_all(int fd, std::string_view bytes);
 
+// From now on a write fails where it would wait for a reader: a terminal that was stopped with Ctrl+S, a full pipe.
+// Whoever shares the stream notices nothing. Other kinds of file, and terminals of another user, stay as they are.
+void never_wait_for_reader(int fd);
+
 }

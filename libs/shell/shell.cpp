@@ -56,7 +56,7 @@ namespace {
         for (auto const number : { SIGTERM, SIGINT })
             sigaction(number, &action, nullptr);
         // The terminal was closed. With `nohup` the user wants the program to go on.
-        struct sigaction present {};
+        struct sigaction present { };
         if (sigaction(SIGHUP, nullptr, &present) == 0 && present.sa_handler != SIG_IGN)
             sigaction(SIGHUP, &action, nullptr);
     }

@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 
+#include <fcntl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -176,6 +177,18 @@ TEST_F(LogTargets, FolderThatCannotBeMade)
     auto const target = file_log_target(folder / "new");
     ASSERT_FALSE(target);
     EXPECT_THAT(target.error().message, HasSubstr("Not a directory"));
+}
+
+TEST(ConsoleLog, WaitsForNobody)
+{
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    FileDescriptor const reader { ends[0] }, writer { ends[1] }, other_program { dup(ends[1]) };
+    never_wait_for_reader(writer.get());
+    auto const target = console_log_target(writer.get(), build_console_log_filter().filter);
+    for (int i = 0; i < 1'000; ++i) // more than a pipe holds
+        target->write({ LogLevel::Info, "t", std::string(200, 'x'), {} });
+    EXPECT_EQ(fcntl(other_program.get(), F_GETFL) & O_NONBLOCK, 0);
 }
 
 TEST(WorkerLog, OneLineForEachLine)

@@ -37,6 +37,15 @@ namespace {
     }
 }
 
+void show_message(char const* text)
+{
+    auto* const dialog
+        = gtk_message_dialog_new(nullptr, GTK_DIALOG_MODAL, GTK_MESSAGE_ERROR, GTK_BUTTONS_CLOSE, "%s", text);
+    gtk_window_set_title(GTK_WINDOW(dialog), "Sorvek");
+    gtk_dialog_run(GTK_DIALOG(dialog));
+    gtk_widget_destroy(dialog);
+}
+
 Paths GtkDialogs::ask(int action, std::vector<FileFilter> const& filters, std::function<void(void*)> prepare)
 {
     auto [answer, pending] = make_reply<Paths>();

@@ -9,6 +9,9 @@ namespace sorvek {
 
 class Shell;
 
+// An error in a window of its own. Returns when the user has closed it. Main thread, after start_gtk().
+void show_message(char const* text);
+
 class GtkDialogs : public Dialogs {
 public:
     // They stand before this window.

@@ -120,7 +120,8 @@ namespace {
         ASSERT_TRUE(load());
         auto const failed = run();
         ASSERT_FALSE(failed);
-        EXPECT_TRUE(failed.error().text.starts_with("transcription worker crashed (exit code: 0xc0000005, killed by SIGSEGV"))
+        EXPECT_TRUE(
+            failed.error().text.starts_with("transcription worker crashed (exit code: 0xc0000005, killed by SIGSEGV"))
             << failed.error().text;
         EXPECT_TRUE(run());
     }
