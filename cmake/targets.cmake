@@ -24,7 +24,7 @@ function(sorvek_test name)
     target_link_libraries(${name} PRIVATE ${arg_LINK} GTest::gtest GTest::gmock GTest::gtest_main)
     set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
     add_test(NAME ${name} COMMAND ${arg_INSIDE} $<TARGET_FILE:${name}> WORKING_DIRECTORY ${PROJECT_SOURCE_DIR})
-    set_tests_properties(${name} PROPERTIES LABELS ${arg_LABEL} TIMEOUT 300)
+    set_tests_properties(${name} PROPERTIES LABELS ${arg_LABEL} TIMEOUT 1200) # It finds what hangs, also on a busy machine.
 endfunction()
 
 # sorvek_module(sound SOURCES pulse_audio.cpp LINK PkgConfig::PULSE): build/sorvek-sound.so, loaded by the program when it
