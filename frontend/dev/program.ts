@@ -132,6 +132,7 @@ Object.defineProperty(window, "webkit", {
       },
       ready: { postMessage: () => (isOverlay ? play(address.get("state") ?? "recording") : writeLog()) },
       log: { postMessage: () => {} },
+      clicks: { postMessage: () => {} },
     },
   },
 });

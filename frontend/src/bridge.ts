@@ -12,6 +12,7 @@
  * | `invoke` | `[name, argumentsAsJson]` | Carries the call out and answers once, with JSON text: `{"value": …}`, or `{"error": …}` for every failure that a page may meet, refusals and unknown names included. It rejects the message only when it can't answer at all, such as while the program ends. |
  * | `ready`  | `null`                    | From now on this page gets its events, first those held since it began to load. The shell holds all but `mic-level` and log lines, anew after each reload. |
  * | `log`    | `[level, text]`           | Writes a line to the log. The level is "error" or "warn". No answer. |
+ * | `clicks` | `[left, top, right, bottom]` | From now on the window takes clicks there alone, and lets all others through to what lies below it. In parts of the page's size, from 0 to 1. No answer. |
  *
  * Names are the program's commands (`get_app_settings`), or an operation of one of the shell's services, written
  * `service|operation`. This module uses four, with these arguments; each answers `null`:
@@ -52,6 +53,7 @@ declare global {
         invoke: MessageHandler<[name: string, argumentsAsJson: string], Promise<string>>;
         ready: MessageHandler<null, void>;
         log: MessageHandler<[level: "error" | "warn", text: string], void>;
+        clicks: MessageHandler<[left: number, top: number, right: number, bottom: number], void>;
       };
     };
   }
@@ -137,6 +139,16 @@ window.sorvek.deliver = (events) => {
 /** Call it once the page's listeners are registered: the shell holds the page's events until then. */
 export function pageReady() {
   window.webkit.messageHandlers.ready.postMessage(null);
+}
+
+/** Lets clicks beside this element through to what lies below the window. Its transforms don't count. */
+export function takeClicksOn({ offsetLeft, offsetTop, offsetWidth, offsetHeight }: HTMLElement) {
+  window.webkit.messageHandlers.clicks.postMessage([
+    offsetLeft / innerWidth,
+    offsetTop / innerHeight,
+    (offsetLeft + offsetWidth) / innerWidth,
+    (offsetTop + offsetHeight) / innerHeight,
+  ]);
 }
 
 /** One entry of `events`: `events.noticesChanged.listen(…)`, or `events.noticesChanged("main").emit(…)` for one window. */

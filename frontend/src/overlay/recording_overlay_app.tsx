@@ -1,8 +1,9 @@
 import { Icon, X } from "../icons";
-import { type CSSProperties, type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { type CSSProperties, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useShallow } from "zustand/react/shallow";
 import { commands } from "../bindings";
+import { takeClicksOn } from "../bridge";
 import { getLanguageDirection } from "../languages";
 import { NoticeIcon } from "../notices/notice_icon";
 import { noticeTexts } from "../notices/notice_messages";
@@ -14,23 +15,38 @@ import { useOverlay } from "./store";
 /** The card in the overlay window. */
 export function RecordingOverlayApp() {
   const { i18n } = useTranslation();
+  const [card, setCard] = useState<HTMLElement | null>(null);
   // All but the levels, which change thirty times a second: the bars follow them alone.
   const state = useOverlay(useShallow(({ levels: _, ...state }) => state)) as OverlayState;
+  useClickArea(card, state.position);
 
   // A notice and the reader's card stay while they fade out; the others go at once.
   if (!state.visible && !shownNotice(state) && state.mode !== "reading") return null;
   const isLive = state.mode === "streaming" || (state.mode === "live_notice" && shownNotice(state));
   return (
     <div className={`ov-stage ${state.position}`} dir={getLanguageDirection(i18n.language)}>
-      {isLive ? (
-        <LiveCard key={state.session} state={state} />
-      ) : (
-        <div className={`ov-fade ${state.visible ? "show" : ""}`}>
-          {state.mode === "reading" ? <ReaderCard /> : <CompactCard state={state} />}
-        </div>
-      )}
+      <div ref={setCard}>
+        {isLive ? (
+          <LiveCard key={state.session} state={state} />
+        ) : (
+          <div className={`ov-fade ${state.visible ? "show" : ""}`}>
+            {state.mode === "reading" ? <ReaderCard /> : <CompactCard state={state} />}
+          </div>
+        )}
+      </div>
     </div>
   );
+}
+
+/** The window has room for the largest card: what lies beside the present one belongs to other programs. */
+function useClickArea(card: HTMLElement | null, position: OverlayState["position"]) {
+  useEffect(() => {
+    if (!card) return;
+    const observer = new ResizeObserver(() => takeClicksOn(card));
+    observer.observe(card);
+    observer.observe(document.documentElement);
+    return () => observer.disconnect();
+  }, [card, position]);
 }
 
 function CompactCard({ state }: { state: OverlayState }) {

@@ -7,6 +7,9 @@
 #include "libs/shell/gtk/web_context.h"
 #include "libs/shell/page_outbox.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include <webkit2/webkit2.h>
 
 namespace sorvek {
@@ -131,6 +134,24 @@ struct Page::Impl {
         log(level, log_target, "{}: {}", static_cast<Impl*>(data)->label, item(value, 1));
     }
 
+    static void on_clicks(WebKitUserContentManager*, WebKitJavascriptResult* message, void* data)
+    {
+        auto* const area = webkit_javascript_result_get_js_value(message);
+        auto* const view = GTK_WIDGET(static_cast<Impl*>(data)->view.get());
+        auto const edge = [&](unsigned index, int size) {
+            GlibPtr<JSCValue> const part { jsc_value_object_get_property_at_index(area, index) };
+            return static_cast<int>(std::lround(std::clamp(jsc_value_to_double(part.get()), 0.0, 1.0) * size));
+        };
+        auto const width = gtk_widget_get_allocated_width(view);
+        auto const height = gtk_widget_get_allocated_height(view);
+        cairo_rectangle_int_t place { edge(0, width), edge(1, height), 0, 0 };
+        place.width = edge(2, width) - place.x;
+        place.height = edge(3, height) - place.y;
+        auto* const region = cairo_region_create_rectangle(&place);
+        gtk_widget_input_shape_combine_region(gtk_widget_get_toplevel(view), region);
+        cairo_region_destroy(region);
+    }
+
     static void on_load(WebKitWebView*, WebKitLoadEvent event, void* data)
     {
         if (event == WEBKIT_LOAD_COMMITTED)
@@ -191,6 +212,7 @@ Page::Page(Shell& shell, WebContext& context, std::string label, std::string pat
     };
     handle("ready", Impl::on_page_ready);
     handle("log", Impl::on_log);
+    handle("clicks", Impl::on_clicks);
     g_signal_connect(manager.get(), "script-message-with-reply-received::invoke", G_CALLBACK(Impl::on_invoke), &page);
     webkit_user_content_manager_register_script_message_handler_with_reply(manager.get(), "invoke", nullptr);
     page.add_start_script(manager.get());
