@@ -91,7 +91,7 @@ void open_tray_icon(Shell& shell)
         icon->set_visible(tray_icon_enabled(shell));
         shell.manage<TrayIcon>(icon);
         request_tray_sync(shell);
-    });
+    }).keep();
 }
 
 }

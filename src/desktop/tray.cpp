@@ -37,7 +37,7 @@ namespace {
         auto const windows = shell.find<Windows>();
         if (!icon || !windows)
             return;
-        auto const picture = tray_icon_for_state(state.activity, has_error_notice(shell), !windows->desktop_is_dark());
+        auto const picture = tray_icon_for_state(state.activity, has_error_notice(shell), !windows->panel_is_dark());
         auto const shown = icon->show({
             .picture = resource_folder() / picture,
             .tooltip = fmt::format("Sorvek v{}", program_version()),

@@ -1,5 +1,7 @@
 #include "libs/shell/gtk/desktop_theme.h"
 
+#include "libs/base/text.h"
+#include "libs/platform/linux/glib_subscriptions.h"
 #include "libs/shell/gtk/glib.h"
 #include "libs/shell/gtk/session_bus.h"
 
@@ -16,14 +18,19 @@ namespace {
     constexpr auto group = "org.freedesktop.appearance";
     constexpr auto key = "color-scheme";
 
+    bool gtk_prefers_dark()
+    {
+        gboolean prefers_dark = FALSE;
+        g_object_get(gtk_settings_get_default(), "gtk-application-prefer-dark-theme", &prefers_dark, nullptr);
+        return prefers_dark;
+    }
+
     bool gtk_theme_is_dark()
     {
         char* name = nullptr;
-        gboolean prefers_dark = FALSE;
-        g_object_get(gtk_settings_get_default(), "gtk-theme-name", &name, "gtk-application-prefer-dark-theme",
-            &prefers_dark, nullptr);
+        g_object_get(gtk_settings_get_default(), "gtk-theme-name", &name, nullptr);
         GlibPtr<char> const theme { name };
-        return prefers_dark || (theme && g_str_has_suffix(theme.get(), "-dark"));
+        return theme && to_ascii_lower(theme.get()).ends_with("-dark"); // "Breeze-Dark", "Adwaita-dark"
     }
 
     // The value is wrapped once or twice, depending on who tells it.
@@ -38,19 +45,23 @@ namespace {
 
 DesktopTheme::DesktopTheme(std::function<void()> on_change)
     : m_on_change(std::move(on_change))
-    , m_gtk_is_dark(gtk_theme_is_dark())
-    , m_is_dark(m_gtk_is_dark)
+    , m_user_prefers_dark(gtk_prefers_dark())
+    , m_is_dark(m_user_prefers_dark || gtk_theme_is_dark())
+    , m_calls(std::make_unique<PendingCalls>())
 {
-    get_session_bus([this](GDBusConnection* bus) {
+    auto const on_theme = [](GObject*, GParamSpec*, void* data) { static_cast<DesktopTheme*>(data)->update(); };
+    m_subscriptions.push_back(subscribe(gtk_settings_get_default(), "notify::gtk-theme-name", +on_theme, this));
+    m_subscriptions.push_back(get_session_bus([this](GDBusConnection* bus) {
         if (bus)
             follow_portal(bus);
-    });
+    }));
 }
 
-void DesktopTheme::set_scheme(unsigned scheme)
+DesktopTheme::~DesktopTheme() = default;
+
+void DesktopTheme::update()
 {
-    constexpr unsigned dark = 1; // 2 is light, 0 no preference.
-    auto const is_dark = scheme == 0 ? m_gtk_is_dark : scheme == dark;
+    auto const is_dark = m_scheme == 0 ? m_user_prefers_dark || gtk_theme_is_dark() : m_scheme == 1;
     if (std::exchange(m_is_dark, is_dark) != is_dark)
         m_on_change();
 }
@@ -59,20 +70,24 @@ void DesktopTheme::follow_portal(GDBusConnection* bus)
 {
     auto const on_change
         = [](GDBusConnection*, char const*, char const*, char const*, char const*, GVariant* change, void* data) {
+              auto& theme = *static_cast<DesktopTheme*>(data);
               GlibPtr<GVariant> const value { g_variant_get_child_value(change, 2) };
-              static_cast<DesktopTheme*>(data)->set_scheme(scheme_of(value.get()));
+              theme.m_scheme = scheme_of(value.get());
+              theme.update();
           };
     auto const on_answer = [](GObject* bus, GAsyncResult* result, void* data) {
         GlibPtr<GVariant> const answer { g_dbus_connection_call_finish(G_DBUS_CONNECTION(bus), result, nullptr) };
         if (!answer)
-            return; // There is no portal.
+            return; // There is no portal, or `data` is gone.
+        auto& theme = *static_cast<DesktopTheme*>(data);
         GlibPtr<GVariant> const value { g_variant_get_child_value(answer.get(), 0) };
-        static_cast<DesktopTheme*>(data)->set_scheme(scheme_of(value.get()));
+        theme.m_scheme = scheme_of(value.get());
+        theme.update();
     };
-    g_dbus_connection_signal_subscribe(bus, portal, settings, "SettingChanged", portal_path, group,
-        G_DBUS_SIGNAL_FLAGS_NONE, on_change, this, nullptr);
+    m_subscriptions.push_back(
+        subscribe(bus, { portal, portal_path, settings, "SettingChanged", group }, on_change, this));
     g_dbus_connection_call(bus, portal, portal_path, settings, "Read", g_variant_new("(ss)", group, key),
-        G_VARIANT_TYPE("(v)"), G_DBUS_CALL_FLAGS_NONE, -1, nullptr, on_answer, this);
+        G_VARIANT_TYPE("(v)"), G_DBUS_CALL_FLAGS_NONE, -1, m_calls->get(), on_answer, this);
 }
 
 }

@@ -2,11 +2,13 @@
 
 #include "libs/base/log.h"
 #include "libs/base/record.h"
+#include "libs/platform/linux/glib_subscriptions.h"
 #include "libs/shell/gtk/glib.h"
 #include "libs/shell/gtk/web_context.h"
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 
 #include <gdk/gdkx.h>
 #include <gtk/gtk.h>
@@ -51,7 +53,7 @@ GtkWindows::GtkWindows(Shell& shell, WebContext& context, std::filesystem::path 
     find_page(main_label)->load(); // Its process starts while the rest is made.
     open_overlay();
     auto const on_composited = [](GdkScreen*, void* data) { static_cast<GtkWindows*>(data)->apply_theme(); };
-    g_signal_connect(gdk_screen_get_default(), "composited-changed", G_CALLBACK(+on_composited), this);
+    m_subscriptions.push_back(subscribe(gdk_screen_get_default(), "composited-changed", +on_composited, this));
     apply_theme();
     find_page(main_label)->when_ready([this] {
         // Not at once: both pages run in one process, and the main window is still to be painted.
@@ -68,7 +70,7 @@ void GtkWindows::add(std::string label, GtkWidget* widget, std::unique_ptr<Page>
                 windows.m_handlers.on_close(window.label);
         return TRUE; // It is never destroyed.
     };
-    g_signal_connect(widget, "delete-event", G_CALLBACK(+on_close), this);
+    m_subscriptions.push_back(subscribe(widget, "delete-event", +on_close, this));
     gtk_container_add(GTK_CONTAINER(widget), page->view());
     gtk_widget_show(page->view());
     gtk_widget_realize(widget);
@@ -231,6 +233,15 @@ void GtkWindows::set_dark(std::string_view, std::optional<bool> dark)
 {
     m_wants_dark = dark; // GTK knows one theme for all windows.
     apply_theme();
+}
+
+bool GtkWindows::panel_is_dark() const
+{
+    // GNOME's own bar is dark whatever the theme is; the one of its classic session isn't.
+    auto const* const desktops = std::getenv("XDG_CURRENT_DESKTOP"); // "ubuntu:GNOME"
+    auto const list = fmt::format(":{}:", desktops ? desktops : "");
+    auto const is_gnome = list.find(":GNOME:") != list.npos && list.find(":GNOME-Classic:") == list.npos;
+    return is_gnome || m_theme.is_dark();
 }
 
 void GtkWindows::apply_theme()

@@ -34,7 +34,7 @@ public:
     WindowState state(std::string_view label) const override;
     void set_listening(std::string_view label, std::string event, bool) override;
     void set_dark(std::string_view label, std::optional<bool> dark) override;
-    bool desktop_is_dark() const override { return m_theme.is_dark(); }
+    bool panel_is_dark() const override;
 
 private:
     struct Window {
@@ -55,6 +55,7 @@ private:
     GtkCssProvider* const m_main_style;      // what the main window itself looks like
     std::optional<bool> m_wants_dark;        // None: as the desktop is.
     DesktopTheme m_theme;
+    std::vector<Registration> m_subscriptions;
 };
 
 }

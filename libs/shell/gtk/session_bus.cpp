@@ -6,16 +6,20 @@ namespace sorvek {
 
 using Function = std::function<void(GDBusConnection*)>;
 
-void get_session_bus(Function function)
+Registration get_session_bus(Function function)
 {
+    using Wanted = std::shared_ptr<Function>;
     auto const on_bus = [](GObject*, GAsyncResult* result, void* data) {
-        std::unique_ptr<Function> const function { static_cast<Function*>(data) };
+        std::unique_ptr<Wanted> const wanted { static_cast<Wanted*>(data) };
         GlibPtr<GDBusConnection> const bus { g_bus_get_finish(result, nullptr) };
         if (bus)
             g_dbus_connection_set_exit_on_close(bus.get(), FALSE);
-        (*function)(bus.get());
+        if (auto const function = std::exchange(**wanted, nullptr))
+            function(bus.get());
     };
-    g_bus_get(G_BUS_TYPE_SESSION, nullptr, on_bus, new Function { std::move(function) });
+    auto const wanted = std::make_shared<Function>(std::move(function));
+    g_bus_get(G_BUS_TYPE_SESSION, nullptr, on_bus, new Wanted { wanted });
+    return Registration { [wanted] { *wanted = nullptr; } };
 }
 
 }

@@ -1,6 +1,7 @@
 #include "libs/shell/gtk/status_notifier.h"
 
 #include "libs/base/log.h"
+#include "libs/platform/linux/glib_subscriptions.h"
 #include "libs/shell/gtk/glib.h"
 
 #include <gdk-pixbuf/gdk-pixbuf.h>
@@ -96,6 +97,8 @@ struct StatusNotifier::Impl {
     bool has_name = false;
     bool has_watcher = false;
     bool has_host = false;
+    PendingCalls calls {};
+    std::vector<Registration> subscriptions {};
 
     void signal(char const* path, char const* interface, char const* signal, GVariant* arguments = nullptr) const
     {
@@ -115,7 +118,7 @@ struct StatusNotifier::Impl {
         auto const on_answer = [](GObject* bus, GAsyncResult* result, void* data) {
             GlibPtr<GVariant> const answer { g_dbus_connection_call_finish(G_DBUS_CONNECTION(bus), result, nullptr) };
             if (!answer)
-                return;
+                return; // Then `data` may be gone.
             GVariant* value;
             g_variant_get(answer.get(), "(v)", &value);
             static_cast<Impl*>(data)->has_host = g_variant_get_boolean(value);
@@ -123,7 +126,7 @@ struct StatusNotifier::Impl {
         };
         g_dbus_connection_call(bus.get(), watcher, watcher_path, "org.freedesktop.DBus.Properties", "Get",
             g_variant_new("(ss)", watcher, "IsStatusNotifierHostRegistered"), G_VARIANT_TYPE("(v)"),
-            G_DBUS_CALL_FLAGS_NONE, -1, nullptr, on_answer, this);
+            G_DBUS_CALL_FLAGS_NONE, -1, calls.get(), on_answer, this);
     }
 
     void watch_panel()
@@ -139,13 +142,11 @@ struct StatusNotifier::Impl {
             item.has_watcher = item.has_host = false;
             log_info(log_target, "No panel shows tray icons");
         };
-        g_bus_watch_name_on_connection(
-            bus.get(), watcher, G_BUS_NAME_WATCHER_FLAGS_NONE, on_appeared, on_vanished, this, nullptr);
+        subscriptions.push_back(watch_bus_name(bus.get(), watcher, on_appeared, on_vanished, this));
         auto const on_host = [](GDBusConnection*, char const*, char const*, char const*, char const*, GVariant*,
                                  void* data) { static_cast<Impl*>(data)->ask_for_host(); };
         for (auto const* change : { "StatusNotifierHostRegistered", "StatusNotifierHostUnregistered" })
-            g_dbus_connection_signal_subscribe(bus.get(), watcher, watcher, change, watcher_path, nullptr,
-                G_DBUS_SIGNAL_FLAGS_NONE, on_host, this, nullptr);
+            subscriptions.push_back(subscribe(bus.get(), { watcher, watcher_path, watcher, change }, on_host, this));
     }
 
     GVariant* pixmaps() const
@@ -285,9 +286,12 @@ struct StatusNotifier::Impl {
             .padding = {},
         };
         GlibPtr<GDBusNodeInfo> const node { g_dbus_node_info_new_for_xml(interfaces, nullptr) };
-        for (auto const& [path, interface] : { std::pair { item_path, item_interface }, { menu_path, menu_interface } })
-            g_dbus_connection_register_object(bus.get(), path, g_dbus_node_info_lookup_interface(node.get(), interface),
-                &handlers, this, nullptr, nullptr);
+        for (auto const& [path, interface] :
+            { std::pair { item_path, item_interface }, { menu_path, menu_interface } }) {
+            auto const id = g_dbus_connection_register_object(bus.get(), path,
+                g_dbus_node_info_lookup_interface(node.get(), interface), &handlers, this, nullptr, nullptr);
+            subscriptions.emplace_back([this, id] { g_dbus_connection_unregister_object(bus.get(), id); });
+        }
     }
 };
 
@@ -299,7 +303,7 @@ StatusNotifier::StatusNotifier(GDBusConnection* bus, Handlers handlers)
     m_impl->watch_panel();
 }
 
-StatusNotifier::~StatusNotifier() = default;
+StatusNotifier::~StatusNotifier() { set_visible(false); }
 
 Result<> StatusNotifier::show(View view)
 {
