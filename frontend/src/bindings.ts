@@ -168,6 +168,7 @@ export const commands = {
   setActiveModel: (modelId: string) => result<null>("set_active_model", { modelId }),
   getCurrentModel: () => result<string>("get_current_model"),
   getTranscriptionModelStatus: () => result<string | null>("get_transcription_model_status"),
+  /** Whether no model is loaded. */
   isModelLoading: () => result<boolean>("is_model_loading"),
   /**
    * Re-scan local sources (custom models dir + shared HF cache) for models added
@@ -602,6 +603,8 @@ export type ModelInfo = {
   is_custom: boolean;
   supports_streaming: boolean;
   supports_language_detection: boolean;
+  /** The family of the file on this disk, if the speech engine can't run it yet. */
+  unsupported_family: string | null;
 };
 
 export type ModelLoadStatus = {

@@ -3,6 +3,7 @@
 #include "src/commands/application.h"
 #include "src/commands/audio.h"
 #include "src/commands/history.h"
+#include "src/commands/models.h"
 #include "src/commands/post_processing.h"
 #include "src/commands/settings.h"
 #include "src/delivery/paste.h"
@@ -20,10 +21,6 @@ namespace sorvek {
 
 template<>
 constexpr std::string_view state_key<NoticeStore> = "store";
-template<>
-constexpr std::string_view state_key<ModelManager> = "modelManager";
-template<>
-constexpr std::string_view state_key<TranscriptionManager> = "transcriptionManager";
 
 static LanguageStatus get_language_status(Shell& shell, State<ModelManager> models, std::string model_id)
 {
@@ -117,9 +114,8 @@ std::span<Command const> command_table()
         command("get_keyboard_implementation", "Get the current keyboard implementation", {},
             [](Shell& shell) { return std::string { enum_name(load_settings(shell).keyboard_implementation) }; }),
         command("change_show_tray_icon_setting", "", { "enabled" }, change_show_tray_icon_setting),
-        command("change_transcribe_accelerator_setting", "", { "accelerator" },
-            not_available<Result<>(TranscribeAcceleratorSetting)>),
-        command("change_transcribe_gpu_device", "", { "device" }, not_available<Result<>(std::optional<std::string>)>),
+        command("change_transcribe_accelerator_setting", "", { "accelerator" }, change_transcribe_accelerator_setting),
+        command("change_transcribe_gpu_device", "", { "device" }, change_transcribe_gpu_device),
         task("get_available_accelerators",
             "Return which accelerators and GPU devices are available for this build.\n"
             "\n"
@@ -170,28 +166,51 @@ std::span<Command const> command_table()
             "Mark onboarding as finished; called when its last screen closes, so quitting\n"
             "midway resumes the flow.",
             {}, complete_onboarding),
-        task("get_available_models", "", {}, not_available<Result<std::vector<ModelInfo>>()>),
-        task("get_model_info", "", { "model_id" }, not_available<Result<std::optional<ModelInfo>>(std::string)>),
-        task("download_model", "", { "model_id" }, not_available<Result<>(std::string)>),
+        task("get_available_models", "", {},
+            [](State<ModelManager> models) -> Result<std::vector<ModelInfo>> {
+                return models->get_available_models();
+            }),
+        task("get_model_info", "", { "model_id" },
+            [](State<ModelManager> models, std::string id) -> Result<std::optional<ModelInfo>> {
+                return models->get_model_info(id);
+            }),
+        task("download_model", "", { "model_id" },
+            [](State<ModelManager> models, std::string id) { return models->download_model(id); }),
         task("download_language_detector",
             "Download the language detector on its own. Progress, completion,\n"
             "cancellation and failure use the model download events under\n"
             "`LANGUAGE_DETECTOR_ID`.",
-            {}, not_available<Result<>()>),
-        command(
-            "is_language_detector_downloaded", "Whether the language detector is on disk.", {}, not_available<bool()>),
-        task("delete_model", "", { "model_id" }, not_available<Result<>(std::string)>),
-        command("get_retired_models", "", {}, [] { return std::vector<RetiredModel> {}; }),
-        task("delete_retired_model", "", { "model_id" }, not_available<Result<>(std::string)>),
-        task("cancel_download", "", { "model_id" }, not_available<Result<>(std::string)>),
-        task("set_active_model", "", { "model_id" }, not_available<Result<>(std::string)>),
-        task("get_current_model", "", {}, not_available<Result<std::string>()>),
-        task("get_transcription_model_status", "", {}, not_available<Result<std::optional<std::string>>()>),
-        task("is_model_loading", "", {}, not_available<Result<bool>()>),
+            {}, [](State<ModelManager> models) { return models->download_language_detector(); }),
+        task("is_language_detector_downloaded", "Whether the language detector is on disk.", {},
+            [](State<ModelManager> models) { return models->language_detector_path().has_value(); }),
+        task("delete_model", "", { "model_id" }, delete_model),
+        task("get_retired_models", "", {}, [](State<ModelManager> models) { return models->get_retired_models(); }),
+        task("delete_retired_model", "", { "model_id" }, delete_retired_model),
+        task("cancel_download", "", { "model_id" },
+            [](State<ModelManager> models, std::string id) -> Result<> {
+                models->cancel_download(id);
+                return {};
+            }),
+        task("set_active_model", "", { "model_id" },
+            [](Shell& shell, std::string id) { return switch_active_model(shell, id); }),
+        task("get_current_model", "", {},
+            [](Shell& shell) -> Result<std::string> { return load_settings(shell).selected_model; }),
+        task("get_transcription_model_status", "", {},
+            [](State<TranscriptionManager> transcription) -> Result<std::optional<std::string>> {
+                return transcription->current_model();
+            }),
+        task("is_model_loading", "Whether no model is loaded.", {},
+            [](State<TranscriptionManager> transcription) -> Result<bool> {
+                return !transcription->current_model().has_value();
+            }),
         task("rescan_local_models",
             "Re-scan local sources (custom models dir + shared HF cache) for models added\n"
             "since launch",
-            {}, not_available<Result<>()>),
+            {},
+            [](State<ModelManager> models) -> Result<> {
+                models->rescan();
+                return {};
+            }),
         task("update_microphone_mode", "", { "always_on" }, update_microphone_mode),
         command("get_microphone_mode", "", {},
             [](Shell& shell) -> Result<bool> { return load_settings(shell).always_on_microphone; }),
@@ -212,7 +231,10 @@ std::span<Command const> command_table()
         task("get_microphone_channels", "", { "device_name" }, get_microphone_channels),
         task("set_selected_channel", "", { "channel" }, set_selected_channel),
         task("change_airpods_mode_setting", "", { "enabled" }, change_airpods_mode_setting),
-        command("set_model_unload_timeout", "", { "timeout" }, not_available<void(ModelUnloadTimeout)>),
+        command("set_model_unload_timeout", "", { "timeout" },
+            [](Shell& shell, ModelUnloadTimeout timeout) {
+                (void)change<&AppSettings::model_unload_timeout>(shell, timeout);
+            }),
         command("get_model_load_status", "", {},
             [](State<TranscriptionManager> transcription_manager) -> Result<ModelLoadStatus> {
                 return ModelLoadStatus { .is_loaded = transcription_manager->engine().loaded_model().has_value(),
@@ -220,7 +242,7 @@ std::span<Command const> command_table()
             }),
         task("get_language_status", "The language transcription on `model_id` will use, for the picker.",
             { "model_id" }, get_language_status),
-        command("unload_model_manually", "", {}, not_available<Result<>()>),
+        task("unload_model_manually", "", {}, unload_model_manually),
         task("get_history_entries", "", { "cursor", "limit", secret("query"), "saved_only" },
             not_available<Result<PaginatedHistory>(
                 std::optional<std::int64_t>, std::optional<std::uint64_t>, std::optional<std::string>, bool)>),

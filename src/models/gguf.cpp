@@ -177,6 +177,18 @@ namespace {
         std::uint64_t m_position = 0;
     };
 
+    // What follows "GGUF". A head that we can't read has no entries and fails.
+    std::uint64_t read_entry_count(HeadReader& head)
+    {
+        auto const version = head.number<std::uint32_t>();
+        head.number<std::uint64_t>(); // how many tensors follow
+        auto const entries = head.number<std::uint64_t>();
+        if ((version == 2 || version == 3) && entries <= max_entries)
+            return entries;
+        head.fail();
+        return 0;
+    }
+
 }
 
 std::optional<GgufMetadata> read_gguf_metadata(std::filesystem::path const& path, GgufWanted wanted)
@@ -184,12 +196,7 @@ std::optional<GgufMetadata> read_gguf_metadata(std::filesystem::path const& path
     HeadReader head { path };
     if (head.take(4) != "GGUF")
         return std::nullopt;
-    if (auto const version = head.number<std::uint32_t>(); version != 2 && version != 3)
-        return std::nullopt;
-    head.number<std::uint64_t>(); // how many tensors follow
-    auto const entries = head.number<std::uint64_t>();
-    if (entries > max_entries)
-        return std::nullopt;
+    auto const entries = read_entry_count(head);
 
     GgufMetadata metadata;
     for (std::uint64_t i = 0; i < entries && head.ok(); ++i) {
@@ -220,6 +227,27 @@ std::optional<GgufMetadata> read_gguf_metadata(std::filesystem::path const& path
     if (!head.ok() || (wanted == GgufWanted::SpeechModel && metadata.unknown_architecture))
         return std::nullopt;
     return metadata;
+}
+
+std::optional<std::string> read_model_family(std::filesystem::path const& path)
+{
+    HeadReader head { path };
+    auto const magic = head.take(4);
+    if (magic == "lmgg") // the format before GGUF, with fixed fields that name no family
+        return "ggml";
+    if (magic != "GGUF")
+        return std::nullopt;
+    for (auto entries = read_entry_count(head); entries > 0 && head.ok(); --entries) {
+        auto const key = head.text();
+        auto const type = head.number<ValueType>();
+        if (key != "general.architecture") {
+            head.skip(type);
+            continue;
+        }
+        auto family = head.text_or_skip(type);
+        return head.ok() ? family : std::nullopt;
+    }
+    return std::nullopt;
 }
 
 }

@@ -46,7 +46,12 @@ std::string const& direct_download_address()
 
 std::string hub_file_url(std::string_view repo_id, std::string_view revision, std::string_view path)
 {
-    return fmt::format("{}/{}/resolve/{}/{}", hub_address(), escaped(repo_id), escaped(revision), escaped(path));
+    return hub_address() + "/" + hub_file_path(repo_id, revision, path);
+}
+
+std::string hub_file_path(std::string_view repo_id, std::string_view revision, std::string_view path)
+{
+    return fmt::format("{}/resolve/{}/{}", escaped(repo_id), escaped(revision), escaped(path));
 }
 
 }

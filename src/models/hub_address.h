@@ -12,5 +12,7 @@ std::string const& direct_download_address(); // SORVEK_DOWNLOAD_URL, else an ad
 
 // One file of a repository: "https://huggingface.co/org/name/resolve/main/onnx/model.onnx".
 std::string hub_file_url(std::string_view repo_id, std::string_view revision, std::string_view path);
+// The same on any hub: what follows its address and a slash.
+std::string hub_file_path(std::string_view repo_id, std::string_view revision, std::string_view path);
 
 }

@@ -90,6 +90,11 @@ std::vector<fs::path> const& hf_cache_roots()
     return roots;
 }
 
+std::string hub_repository_folder(std::string_view repo_id)
+{
+    return std::string { repository_prefix } + replace_all(repo_id, "/", "--");
+}
+
 HubCache::HubCache(std::vector<fs::path> roots)
     : m_roots(std::move(roots))
 {
@@ -102,7 +107,7 @@ std::vector<HubCache::Repository> const& HubCache::repositories(std::string_view
 
     std::vector<Repository> repositories;
     for (auto const& root : m_roots) {
-        Repository repository { root / (std::string { repository_prefix } + replace_all(repo_id, "/", "--")), {} };
+        Repository repository { root / hub_repository_folder(repo_id), {} };
         auto const folder = repository.folder / "snapshots";
         for (auto& name : list_or_warn(folder)) {
             std::error_code ignored;

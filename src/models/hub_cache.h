@@ -14,6 +14,9 @@ namespace sorvek {
 // that other programs of this user share. Downloads go to the first. Never empty.
 std::vector<std::filesystem::path> const& hf_cache_roots();
 
+// The folder of a repository within them: "models--org--name".
+std::string hub_repository_folder(std::string_view repo_id);
+
 // Finds model files in the hub's cache. It belongs to the client's library, and other programs fill it too:
 //
 //     models--org--name/refs/main            the commit that "main" stands for

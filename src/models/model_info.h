@@ -46,9 +46,10 @@ struct ModelInfo {
     bool is_recommended = false;
     std::vector<std::string> supported_languages {};
     bool supports_language_selection = false;
-    bool is_custom = false; // a file of the user's own, not officially supported
+    bool is_custom = false; // a file of the user's own, not officially supported; a local one that isn't came with us
     bool supports_streaming = false;
     bool supports_language_detection = false;
+    std::optional<std::string> unsupported_family {}; // of the file on this disk, if the engine can't run it
 
     bool operator==(ModelInfo const&) const = default;
 };

@@ -1,9 +1,11 @@
 #include "src/models/model_manager.h"
 
 #include "libs/base/log.h"
+#include "libs/engine_binding/families.h"
 #include "libs/platform/folders.h"
 #include "libs/shell/shell.h"
 #include "src/catalog/catalog.h"
+#include "src/models/direct_download.h"
 #include "src/models/hub_cache.h"
 #include "src/models/model_table.h"
 #include "src/models/models_folder.h"
@@ -27,13 +29,12 @@ namespace {
         return fs::exists(path, ignored);
     }
 
-    fs::path partial_path(fs::path path) { return path += ".partial"; }
-
     // Such a model is in the table only because its file was found.
     bool is_discovered(ModelInfo const& model)
     {
         auto const* source = std::get_if<HuggingFaceSource>(&model.source);
-        return model.is_custom || (source && is_non_default_quant(source->repo_id, model.filename));
+        return std::holds_alternative<LocalSource>(model.source)
+            || (source && is_non_default_quant(source->repo_id, model.filename));
     }
 
     bool comes_before(ModelInfo const& a, ModelInfo const& b)
@@ -123,6 +124,8 @@ Result<std::shared_ptr<ModelManager>> ModelManager::create(
     }
 
     std::shared_ptr<ModelManager> manager { new ModelManager(shell, selection, std::move(*folders)) };
+    // Otherwise the room that downloads have reserved would stay taken.
+    manager->m_end_of_downloads = shell.at_end([manager = manager.get()] { manager->m_downloads.cancel_all(); });
     for (auto const* name : { "ggml-small.bin", shipped_model_filename.data() })
         provide_file(manager->m_folders.shipped / name, manager->m_folders.models_dir / name);
     manager->m_available_models = known_models();
@@ -258,6 +261,17 @@ void ModelManager::discover(ModelTable& table, char const* warning) const
     discover_hf_cache_models(m_folders.hub_roots, table);
 }
 
+std::optional<std::string> ModelManager::unsupported_family(ModelInfo const& model, HubCache& cache) const
+{
+    auto path = m_folders.models_dir / model.filename;
+    if (auto const* source = std::get_if<HuggingFaceSource>(&model.source)) {
+        if (auto cached = cache.find_file(source->repo_id, source->revision, model.filename))
+            path = std::move(*cached);
+    }
+    auto family = read_model_family(path);
+    return family && !can_run_family(*family) ? std::move(family) : std::nullopt;
+}
+
 void ModelManager::refresh_download_state()
 {
     std::unique_lock lock { m_mutex };
@@ -273,6 +287,7 @@ void ModelManager::refresh_download_state()
         std::error_code error;
         auto const partial_size = fs::file_size(partial_path(path), error);
         model.partial_size = error ? 0 : partial_size;
+        model.unsupported_family = model.is_downloaded ? unsupported_family(model, cache) : std::nullopt;
     }
 
     lock.lock();
@@ -280,13 +295,14 @@ void ModelManager::refresh_download_state()
         auto const found = m_available_models.find(id);
         if (found == m_available_models.end())
             continue;
-        if (!seen.is_downloaded && is_discovered(seen)) {
+        if (!seen.is_downloaded && is_discovered(seen) && !m_downloads.is_under_way(id)) {
             m_available_models.erase(found);
             continue;
         }
         found->second.is_downloaded = seen.is_downloaded;
-        found->second.is_downloading = false;
+        found->second.is_downloading = m_downloads.is_under_way(id);
         found->second.partial_size = seen.partial_size;
+        found->second.unsupported_family = seen.unsupported_family;
     }
 }
 
@@ -306,7 +322,8 @@ void ModelManager::auto_select_model()
     if (!selected.empty())
         log_info(log_target, "Selected model '{}' is not available on disk; clearing selection", selected);
 
-    auto const first = std::ranges::find(models, true, &ModelInfo::is_downloaded);
+    auto const first = std::ranges::find_if(
+        models, [](auto const& model) { return model.is_downloaded && !model.unsupported_family; });
     auto const chosen = first == models.end() ? "" : first->id;
     if (chosen == selected)
         return;

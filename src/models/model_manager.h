@@ -1,6 +1,9 @@
 #pragma once
 #include "libs/base/error.h"
+#include "libs/base/registration.h"
+#include "src/models/active_downloads.h"
 #include "src/models/gguf.h"
+#include "src/models/hub_download.h"
 #include "src/models/model_info.h"
 
 #include <atomic>
@@ -10,6 +13,7 @@
 
 namespace sorvek {
 
+class HubCache;
 class Shell;
 
 // Where a model manager looks. The defaults are the program's own folders.
@@ -17,6 +21,7 @@ struct ModelFolders {
     std::filesystem::path models_dir;
     std::filesystem::path shipped;                // the models that came with the program
     std::vector<std::filesystem::path> hub_roots; // caches of the model hub
+    std::optional<HubAccess> hub {};              // to download from; else what the environment says
 
     // Fails when the user has no data folder.
     static Result<ModelFolders> of_program();
@@ -60,17 +65,48 @@ public:
     // does. While one runs, another does nothing.
     void rescan();
 
+    // Both block until the file is there, for hours if need be, and tell the pages all that happens. They go on where
+    // an earlier try stopped. A request for a download that is under way waits for that one. A cancel is no failure.
+    Result<> download_model(std::string const& id); // with the language detector, if the model needs it
+    Result<> download_language_detector();
+    // Any id will do: the pages hear that nothing is being downloaded any more.
+    void cancel_download(std::string const& id);
+
+    // Removes what is that model's and no other's: links, never what they lead to outside the hub's cache. A download
+    // of it is cancelled first. The model that ships stays.
+    Result<> delete_model(std::string const& id);
+    bool is_part_of_program(std::string_view id) const; // the model that ships
+
+    // Models of earlier versions whose files still lie in the models folder.
+    std::vector<RetiredModel> get_retired_models() const;
+    Result<> delete_retired_model(std::string_view id);
+
 private:
     ModelManager(Shell&, Selection, ModelFolders);
     void discover(ModelTable&, char const* warning) const;
+    // The family of a model's file, if the engine can't run it.
+    std::optional<std::string> unsupported_family(ModelInfo const&, HubCache&) const;
     void refresh_download_state();
     void auto_select_model();
     void handle_vanished_model(std::string_view id);
+
+    // With an active download's token. See model_downloads.cpp.
+    DownloadResult<> fetch_model(ModelInfo const&, std::stop_token const&);
+    DownloadResult<> fetch_from_hub(ModelInfo const&, HuggingFaceSource const&, std::stop_token const&);
+    DownloadResult<> ensure_language_detector(DownloadProgressContext, std::stop_token const&);
+    Result<> announce_end(std::string const& id, DownloadResult<> const&);
+    void set_downloading(std::string_view id);
+
+    // See model_deletion.cpp.
+    Result<> delete_from_hub_cache(HuggingFaceSource const&, std::string const& filename);
 
     Shell& m_shell;
     ModelFolders const m_folders;
     Selection const m_selection;
     std::atomic<bool> m_rescan_in_progress = false;
+    ActiveDownloads m_downloads;
+    std::timed_mutex m_language_detector_lock; // held by the download that fetches it
+    Registration m_end_of_downloads;
 
     mutable std::mutex m_mutex; // Held for a look or a change, never while the disk is read or an event sent.
     ModelTable m_available_models;

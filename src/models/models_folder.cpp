@@ -62,6 +62,7 @@ namespace {
         set_capabilities(model, metadata);
         if (filename == shipped_model_filename) {
             model.description = "Comes with Sorvek";
+            model.is_custom = false;
             // Ahead of files that other programs left, so that it is the one a new user starts with.
             model.accuracy_score = 0.5F;
             model.speed_score = 0.9F;

@@ -74,6 +74,12 @@ Result<TranscriptionManager::Run> TranscriptionManager::prepare_run(std::span<fl
             return fail(Error::Kind::Unavailable, "Model is not loaded for transcription.");
         run.loaded = std::move(*loaded);
         run.model_id = m_current_model.value_or(m_models->selected_model());
+        ++m_transcriptions;
+        run.keeps_model.emplace([this] {
+            std::lock_guard const lock { m_mutex };
+            --m_transcriptions;
+            m_changed.notify_all();
+        });
     }
     run.settings = load_settings(m_shell);
 

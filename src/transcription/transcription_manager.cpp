@@ -72,7 +72,7 @@ bool TranscriptionManager::initiate_model_load(bool report_failure)
         return false;
     std::unique_lock lock { m_mutex };
     m_use.last_activity = Clock::now();
-    if (m_is_loading || (m_current_model == id && m_engine.shared->loaded_model()))
+    if (m_is_loading || (m_current_model == id && m_engine.shared->loaded_model() && !reload_pending))
         return false;
     auto loader = start_thread("model-load", [=, this](auto) { load_in_background(id, report_failure); });
     if (loader) {
@@ -96,12 +96,11 @@ void TranscriptionManager::cancel()
 
 void TranscriptionManager::load_in_background(std::string const& id, bool report_failure)
 {
-    // Whatever happens here, those who wait for the model go on.
-    Registration const end_of_load { [this] {
-        std::lock_guard const lock { m_mutex };
-        m_is_loading = false;
-        m_changed.notify_all();
-    } };
+    auto const end = end_of_load(); // Whatever happens here, those who wait for the model go on.
+    {
+        std::unique_lock lock { m_mutex };
+        m_changed.wait(lock, [&] { return m_transcriptions == 0; });
+    }
     auto const loaded = load_transcription_model(id);
     if (loaded)
         return;
@@ -110,18 +109,41 @@ void TranscriptionManager::load_in_background(std::string const& id, bool report
         report_model_load_failure(id, loaded.error());
 }
 
+Registration TranscriptionManager::end_of_load()
+{
+    return Registration { [this] {
+        std::lock_guard const lock { m_mutex };
+        m_is_loading = false;
+        m_changed.notify_all();
+    } };
+}
+
+std::optional<Registration> TranscriptionManager::begin_load()
+{
+    std::unique_lock lock { m_mutex };
+    if (m_is_loading)
+        return {};
+    m_is_loading = true;
+    m_changed.wait(lock, [&] { return m_transcriptions == 0; });
+    return end_of_load();
+}
+
 std::optional<std::string> TranscriptionManager::current_model()
 {
     std::lock_guard const lock { m_mutex };
     return m_current_model;
 }
 
-void TranscriptionManager::report_model_load_failure(std::string const& model_id, Error const& error)
+void TranscriptionManager::report_model_load_failure(
+    std::string const& model_id, Error const& error, NoticeSource source)
 {
     auto const model = m_models->get_model_info(model_id);
-    tell_user(m_shell,
-        { NoticeCode::ModelLoadFailed, NoticeLevel::Error, NoticeSource::Dictation,
-            model ? fmt::format("{}: {}", model->name, error.message) : error.message });
+    Notice const notice { NoticeCode::ModelLoadFailed, NoticeLevel::Error, source,
+        model ? fmt::format("{}: {}", model->name, error.message) : error.message };
+    if (source == NoticeSource::Dictation)
+        tell_user(m_shell, notice);
+    else // The overlay is about dictations.
+        raise_notice(m_shell, notice);
 }
 
 Result<> TranscriptionManager::load_transcription_model(
@@ -130,6 +152,7 @@ Result<> TranscriptionManager::load_transcription_model(
     auto const start = Clock::now();
     log_debug(log_target, "Starting to load model: {}", id);
     emit_model_state_changed(m_shell, { .event_type = ModelStateEventType::LoadingStarted, .model_id = id });
+    reload_pending = false; // before the settings are read
     auto const model = m_models->get_model_info(id);
     if (auto const loaded = load(id, model, device_index); !loaded) {
         emit_model_loading_failed(m_shell, id, model, loaded.error().message);
@@ -212,7 +235,11 @@ void TranscriptionManager::unload_model_timed()
 {
     auto const start = Clock::now();
     log_debug(log_target, "Starting to unload model");
-    (void)unload_model().wait();
+    std::unique_lock lock { m_mutex };
+    m_changed.wait(lock, [&] { return !m_is_loading && m_transcriptions == 0; });
+    auto done = unload();
+    lock.unlock();
+    (void)done.wait();
     log_debug(log_target, "Model unloaded manually (took {}ms)", milliseconds_since(start));
 }
 

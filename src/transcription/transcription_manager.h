@@ -2,6 +2,7 @@
 #include "libs/base/clock.h"
 #include "libs/base/registration.h"
 #include "libs/base/thread.h"
+#include "src/desktop/notices.h"
 #include "src/engine_supervisor/supervisor.h"
 #include "src/language_detection/language_detector.h"
 #include "src/transcription/idle_model.h"
@@ -61,21 +62,30 @@ public:
     // Unloads the model if the settings want that after each use. `reason` is for the log: "transcription". Never
     // blocks.
     void unload_if_immediate(std::string_view reason);
-    // Tells the user that the model for a dictation can't be loaded. Never blocks.
-    void report_model_load_failure(std::string const& model_id, Error const&);
+    // Tells the user that a model can't be loaded: the one for a dictation, or one that was being chosen. Never blocks.
+    void report_model_load_failure(std::string const& model_id, Error const&, NoticeSource = NoticeSource::Dictation);
 
+    // Whoever loads a model by hand holds this meanwhile. Waits for the transcription that runs; later ones wait for
+    // the guard's end. Empty if another load is under way.
+    std::optional<Registration> begin_load();
     // Loads a model, also if it is loaded already. Blocks until it is there. The device is the user's own choice by
     // number; without one the settings decide.
     Result<> load_transcription_model(std::string const& id, std::optional<std::uint64_t> device_index = {});
     // The reply says when the engine is done. Never blocks.
     PendingReply<bool> unload_model();
-    void unload_model_timed(); // Waits for that reply.
+    // Waits for a load or transcription that is under way, then for that reply.
+    void unload_model_timed();
 
     // The id of the loaded model, if there is one. Never blocks.
     std::optional<std::string> current_model();
 
     // For list_compute_devices and loaded_model.
     EngineShared& engine() { return *m_engine.shared; }
+
+    // While files are transcribed in the background, the model can't change.
+    std::atomic<bool> file_transcription_active = false;
+    // Settings have changed that only a load reads: the next request for the model loads it again.
+    std::atomic<bool> reload_pending = false;
 
 private:
     // All that a transcription goes by from its beginning to its end.
@@ -85,11 +95,13 @@ private:
         LoadedInfo loaded;
         AppSettings settings;
         RunRecord record;
+        std::optional<Registration> keeps_model {}; // Until it ends, the model doesn't change.
     };
 
     TranscriptionManager(Shell&, std::shared_ptr<ModelManager>, SpeechEngine);
 
     void load_in_background(std::string const& id, bool report_failure);
+    Registration end_of_load();
     Result<> load(std::string const& id, std::optional<ModelInfo> const&, std::optional<std::uint64_t> device_index);
     PendingReply<bool> unload(); // with m_mutex held
     void watch_idle_model(std::stop_token const&);
@@ -109,6 +121,7 @@ private:
     std::mutex m_mutex; // Never held while anybody waits for the engine. Locked before the engine's own.
     std::condition_variable_any m_changed;
     bool m_is_loading = false;
+    int m_transcriptions = 0; // that need the model as it is
     ModelUse m_use { .last_activity = Clock::now() };
     std::optional<std::string> m_current_model; // what the engine has loaded, as far as we know
 

@@ -212,8 +212,8 @@ TEST_F(Commands, StandInTheOrderOfThePages)
 {
     auto const table = command_table();
     EXPECT_EQ(table.size(), 147u);
-    EXPECT_EQ(std::ranges::count_if(table, &Command::is_task), 36);
-    EXPECT_EQ(call("download_model", "{}"), "error: download_model is not available yet");
+    EXPECT_EQ(std::ranges::count_if(table, &Command::is_task), 39);
+    EXPECT_EQ(call("run_keyboard_diagnostic", "{}"), "error: run_keyboard_diagnostic is not available yet");
 }
 
 }

@@ -24,5 +24,5 @@ TEST(ModelInfo, Json)
         R"("sha256":"1be3a9b2063867b937e64e2ec7483364a79917e157fa98c5d94b5c1fffea987b"}},"size_mb":465,"is_downloaded":false,)"
         R"("is_downloading":false,"partial_size":0,"accuracy_score":null,"speed_score":0.85,"supports_translation":true,)"
         R"("is_recommended":false,"supported_languages":["en"],"supports_language_selection":true,"is_custom":false,)"
-        R"("supports_streaming":false,"supports_language_detection":true})");
+        R"("supports_streaming":false,"supports_language_detection":true,"unsupported_family":null})");
 }

@@ -68,8 +68,10 @@ TEST_F(ModelManagerTest, KeepsAChoiceThatIsStillThere)
     struct Case {
         char const *chosen, *afterwards;
     };
+    // It comes first in the list, but the engine couldn't run it.
+    put(folders.models_dir / "parakeet-unified-en-0.6b-Q8_0.gguf");
     for (auto const& [chosen, afterwards] : { Case { "mine", "mine" }, { "sense-voice-int8", "sense-voice-int8" },
-             { "cohere-int8", "english-small" }, { best_model, "english-small" }, { "gone", "english-small" } }) {
+             { "cohere-int8", "english-small" }, { other_quant, "english-small" }, { "gone", "english-small" } }) {
         choose(chosen);
         EXPECT_EQ(start(ModelManager::Selection::Private)->selected_model(), afterwards);
         EXPECT_EQ(load_settings(shell).selected_model, chosen) << "a headless run changes nothing";

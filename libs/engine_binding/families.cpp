@@ -1,0 +1,21 @@
+#include "libs/engine_binding/families.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include <fmt/format.h>
+
+namespace sorvek {
+
+bool can_run_family(std::string_view architecture)
+{
+    constexpr std::string_view families[] = { "kaldi", "silero-vad", "langid" };
+    return std::ranges::find(families, architecture) != std::end(families);
+}
+
+std::string unsupported_family_text(std::string_view architecture)
+{
+    return fmt::format("Sorvek's engine can't run {} models yet", architecture);
+}
+
+}

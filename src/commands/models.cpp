@@ -1,0 +1,119 @@
+#include "src/commands/models.h"
+
+#include "libs/base/log.h"
+#include "libs/engine_binding/families.h"
+#include "src/commands/settings.h"
+#include "src/models/model_events.h"
+
+namespace sorvek {
+
+namespace {
+
+    constexpr std::string_view log_target = "tarvo_app_lib::commands::models";
+
+    std::unexpected<Error> busy_with_files()
+    {
+        return fail(Error::Kind::Unavailable, "The model can't change while a file is transcribing");
+    }
+
+    // The next load may use the GPU again, and with the new settings.
+    void reload_model(TranscriptionManager& transcription, std::string_view reason)
+    {
+        transcription.reload_pending = true;
+        if (transcription.engine().gpu_unavailable.exchange(false))
+            log_info("tarvo_app_lib::engine_supervisor::supervisor",
+                "Transcription GPU no longer marked unavailable: {}", reason);
+    }
+
+}
+
+Result<> switch_active_model(Shell& shell, std::string const& id)
+{
+    auto const models = shell.find<ModelManager>();
+    auto const transcription = shell.find<TranscriptionManager>();
+    if (!models || !transcription)
+        return fail(Error::Kind::Unavailable, "The program is still starting");
+    if (transcription->file_transcription_active)
+        return busy_with_files();
+    auto const load = transcription->begin_load();
+    if (!load)
+        return fail(Error::Kind::Unavailable, "Model load already in progress");
+    auto const model = models->get_model_info(id);
+    if (!model)
+        return fail(Error::Kind::NotFound, "Model not found: " + id);
+    if (!model->is_downloaded)
+        return fail(Error::Kind::NotFound, "Model not downloaded: " + id);
+    if (model->unsupported_family)
+        return fail(Error::Kind::Unavailable, unsupported_family_text(*model->unsupported_family));
+
+    std::string former;
+    auto const settings
+        = update_settings(shell, [&](AppSettings& changed) { former = std::exchange(changed.selected_model, id); });
+    if (settings.model_unload_timeout == ModelUnloadTimeout::Immediately) {
+        emit_model_state_changed(
+            shell, { .event_type = ModelStateEventType::SelectionChanged, .model_id = id, .model_name = model->name });
+        log_info(log_target, "Model selection changed to {} (not loading — unload set to Immediately).", id);
+        return {};
+    }
+    auto loaded = transcription->load_transcription_model(id);
+    if (!loaded) {
+        transcription->report_model_load_failure(id, loaded.error(), NoticeSource::Model);
+        update_settings(shell, [&](AppSettings& changed) {
+            if (changed.selected_model == id) // else somebody has chosen again meanwhile
+                changed.selected_model = former;
+        });
+    }
+    return loaded;
+}
+
+Result<> delete_model(
+    Shell& shell, State<ModelManager> models, State<TranscriptionManager> transcription, std::string id)
+{
+    if (load_settings(shell).selected_model == id && !models->is_part_of_program(id)) {
+        if (transcription->file_transcription_active)
+            return busy_with_files();
+        transcription->unload_model_timed();
+        update_settings(shell, [&](AppSettings& settings) {
+            if (settings.selected_model == id)
+                settings.selected_model.clear();
+        });
+    }
+    auto deleted = models->delete_model(id);
+    if (!deleted)
+        log_error(log_target, "Model delete failed for {}: {}", id, deleted.error().full_text());
+    return deleted;
+}
+
+Result<> delete_retired_model(State<ModelManager> models, std::string id)
+{
+    auto deleted = models->delete_retired_model(id);
+    if (!deleted)
+        log_error(log_target, "Retired model delete failed for {}: {}", id, deleted.error().full_text());
+    return deleted;
+}
+
+Result<> unload_model_manually(State<TranscriptionManager> transcription)
+{
+    if (transcription->file_transcription_active)
+        return busy_with_files();
+    transcription->unload_model_timed();
+    return {};
+}
+
+Result<> change_transcribe_accelerator_setting(
+    Shell& shell, State<TranscriptionManager> transcription, TranscribeAcceleratorSetting accelerator)
+{
+    auto changed = change<&AppSettings::transcribe_accelerator>(shell, accelerator);
+    reload_model(*transcription, "the ostrel accelerator setting changed");
+    return changed;
+}
+
+Result<> change_transcribe_gpu_device(
+    Shell& shell, State<TranscriptionManager> transcription, std::optional<std::string> device)
+{
+    auto changed = change<&AppSettings::transcribe_gpu_device>(shell, std::move(device));
+    reload_model(*transcription, "the ostrel GPU device setting changed");
+    return changed;
+}
+
+}
