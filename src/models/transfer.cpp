@@ -8,6 +8,8 @@
 #include <condition_variable>
 #include <exception>
 
+#include <sys/mman.h>
+
 #include <fmt/format.h>
 
 namespace sorvek {
@@ -94,6 +96,34 @@ namespace {
         return result;
     }
 
+    // One piece of a file. Its memory goes back to the system: what malloc() gave for it would mostly stay with us.
+    class Piece {
+    public:
+        Piece()
+            : m_bytes(static_cast<char*>(
+                ::mmap(nullptr, range_size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0)))
+        {
+            if (m_bytes == MAP_FAILED)
+                throw std::bad_alloc {};
+        }
+        Piece(Piece const&) = delete;
+        Piece& operator=(Piece const&) = delete;
+        ~Piece() { ::munmap(m_bytes, range_size); }
+
+        std::size_t size() const { return m_size; }
+        std::span<char const> bytes() const { return { m_bytes, m_size }; }
+        void clear() { m_size = 0; }
+        void append(std::span<char const> more) // There must be room.
+        {
+            std::ranges::copy(more, m_bytes + m_size);
+            m_size += more.size();
+        }
+
+    private:
+        char* m_bytes;
+        std::size_t m_size = 0;
+    };
+
     // Several streams that fill one file. Each holds its piece in memory until the file has come to it, then writes as
     // it receives.
     class Streams {
@@ -128,8 +158,7 @@ namespace {
         void serve()
         {
             try {
-                std::vector<char> held;
-                held.reserve(range_size);
+                Piece held;
                 for (;;) {
                     std::unique_lock lock { m_mutex };
                     auto const begin = m_next;
@@ -154,14 +183,14 @@ namespace {
             m_stop.request_stop();
         }
 
-        DownloadResult<> fetch(std::uint64_t begin, std::uint64_t end, std::vector<char>& held)
+        DownloadResult<> fetch(std::uint64_t begin, std::uint64_t end, Piece& held)
         {
             held.clear();
             auto position = begin; // of what is held
             auto const write_if_next = [&]() -> DownloadResult<> {
-                if (m_file.size() != position || held.empty())
+                if (m_file.size() != position || held.size() == 0)
                     return {};
-                auto written = m_file.append(held);
+                auto written = m_file.append(held.bytes());
                 position += held.size();
                 held.clear();
                 std::lock_guard const lock { m_mutex };
@@ -184,7 +213,7 @@ namespace {
             auto const data = [&](std::span<char const> piece) -> DownloadResult<> {
                 if (piece.size() > end - position - held.size())
                     return wrong_length(position + held.size() + piece.size() - begin, end - begin);
-                held.insert(held.end(), piece.begin(), piece.end());
+                held.append(piece);
                 m_reporter.add(piece.size());
                 return write_if_next();
             };

@@ -138,12 +138,9 @@ void TranscriptionManager::report_model_load_failure(
     std::string const& model_id, Error const& error, NoticeSource source)
 {
     auto const model = m_models->get_model_info(model_id);
-    Notice const notice { NoticeCode::ModelLoadFailed, NoticeLevel::Error, source,
-        model ? fmt::format("{}: {}", model->name, error.message) : error.message };
-    if (source == NoticeSource::Dictation)
-        tell_user(m_shell, notice);
-    else // The overlay is about dictations.
-        raise_notice(m_shell, notice);
+    tell_user(m_shell,
+        { NoticeCode::ModelLoadFailed, NoticeLevel::Error, source,
+            model ? fmt::format("{}: {}", model->name, error.message) : error.message });
 }
 
 Result<> TranscriptionManager::load_transcription_model(
