@@ -6,6 +6,7 @@ import { FileDropZone } from "./file_drop_zone";
 import { Footer } from "./footer";
 import i18n, { showLanguage } from "./i18n";
 import { getLanguageDirection } from "./languages";
+import { followJobs } from "./models/jobs";
 import { showScreen, useNavigation } from "./navigation";
 import { NoticePanel } from "./notices/notice_panel";
 import { SecureInputBanner } from "./notices/secure_input_banner";
@@ -76,6 +77,7 @@ function refuseSelection() {
 export async function startMainWindow(draw: () => void) {
   window.addEventListener("keydown", toggleDebugModeByKey);
   followNotices();
+  followJobs();
   listen("settings-write-outcome", tellWhetherSettingsAreSaved);
   const settingsRead = followSettings();
   pageReady();
