@@ -9,6 +9,7 @@
 #include "src/dictation/transcription_coordinator.h"
 #include "src/history/history_manager.h"
 #include "src/models/model_manager.h"
+#include "src/reader/reader.h"
 #include "src/recording/audio_recording_manager.h"
 #include "src/settings/settings.h"
 #include "src/start/cli.h"
@@ -49,6 +50,9 @@ void initialize_core_logic(Shell& shell, CliArgs const& args)
     shell.manage(audio);
     shell.at_end([audio] { audio->shut_down(); }).keep();
     shell.manage(or_exit(shell, "history manager", HistoryManager::create(shell)));
+
+    if (auto const started = start_reader(shell); !started)
+        log_error("tarvo_app_lib", "Nothing can be read aloud: {}", started.error().full_text());
 
     // The tray's menu tells what models there are.
     for (auto const* const event : { "model-state-changed", "model-download-complete", "model-deleted" })

@@ -124,6 +124,18 @@ public:
     virtual AudioResult<> wait_until_heard() = 0;
 };
 
+// Plays one clip at a time on one output, and can pause. Its end falls silent at once. One thread at a time; no call
+// waits for the sound.
+class ClipPlayer {
+public:
+    virtual ~ClipPlayer() = default;
+    // In place of what plays. Also ends a pause.
+    virtual void play(std::uint64_t clip, std::vector<float> mono_samples, std::uint32_t sample_rate) = 0;
+    virtual void stop() = 0;
+    virtual void pause() = 0;
+    virtual void resume() = 0;
+};
+
 // The system's sound. Any thread may call any member, several at once. Each call blocks until the system has answered,
 // to the given time or half a minute at worst.
 class AudioSystem {
@@ -142,6 +154,11 @@ public:
     // Without an id: the default output.
     virtual AudioResult<std::unique_ptr<AudioOutput>> open_output(
         std::optional<std::string> const& id, std::uint32_t sample_rate, std::uint16_t channels)
+        = 0;
+    // `on_end` runs when a clip was heard to its end, and when the output fails under it: like on_ready above. An
+    // output that goes away fails only if the system has no other.
+    virtual AudioResult<std::unique_ptr<ClipPlayer>> open_player(std::optional<std::string> const& id,
+        Clock::time_point until, std::move_only_function<void(std::uint64_t clip, AudioResult<>)> on_end)
         = 0;
     virtual AudioResult<bool> is_muted(std::string const& output_id, Clock::time_point until) = 0;
     virtual AudioResult<> set_muted(std::string const& output_id, bool, Clock::time_point until) = 0;

@@ -10,6 +10,7 @@
 #include "src/desktop/overlay.h"
 #include "src/dictation/cancel.h"
 #include "src/models/model_manager.h"
+#include "src/reader/reader.h"
 #include "src/reader/voices.h"
 #include "src/shortcut/capture.h"
 #include "src/shortcut/shortcut.h"
@@ -270,9 +271,9 @@ std::span<Command const> command_table()
         task("export_history", "Writes the entries shown to `path` (`.md` or `.txt`); returns how many.",
             { "path", secret("query"), "saved_only" },
             not_available<Result<std::uint64_t>(std::string, std::string, bool)>),
-        command("read_text_aloud", "", { secret("text") }, not_available<void(std::string)>),
-        command("control_reader", "", { "action" }, not_available<void(ReaderAction)>),
-        command("get_reader_status", "", {}, not_available<ReaderStatus()>),
+        command("read_text_aloud", "", { secret("text") }, read_text_aloud),
+        command("control_reader", "", { "action" }, control_reader),
+        command("get_reader_status", "", {}, get_reader_status),
         command("change_reader_voice_setting", "", { "voice" }, change_reader_voice_setting),
         command("change_reader_speed_setting", "", { "speed" }, change_reader_speed_setting),
         command("get_voice_download_status", "", {}, get_voice_download_status),

@@ -6,6 +6,7 @@
 #include "src/desktop/main_window.h"
 #include "src/desktop/overlay.h"
 #include "src/desktop/tray.h"
+#include "src/reader/reader.h"
 #include "src/reader/voice_names.h"
 #include "src/recording/audio_recording_manager.h"
 #include "src/settings/limits.h"
@@ -179,12 +180,16 @@ Result<> change_reader_voice_setting(Shell& shell, std::string voice)
 {
     if (std::ranges::find(voice_names, voice) == voice_names.end())
         return fail(fmt::format("Unknown voice: {}", voice));
-    return change<&AppSettings::reader_voice>(shell, std::move(voice));
+    auto const changed = change<&AppSettings::reader_voice>(shell, std::move(voice));
+    invalidate_reader(shell);
+    return changed;
 }
 
 Result<> change_reader_speed_setting(Shell& shell, float speed)
 {
-    return change<&AppSettings::reader_speed>(shell, std::clamp(speed, 0.75f, 3.0f));
+    auto const changed = change<&AppSettings::reader_speed>(shell, std::clamp(speed, 0.75f, 3.0f));
+    invalidate_reader(shell);
+    return changed;
 }
 
 }

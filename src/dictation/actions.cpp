@@ -10,6 +10,7 @@
 #include "src/dictation/stream_plan.h"
 #include "src/dictation/transcription_coordinator.h"
 #include "src/models/model_manager.h"
+#include "src/reader/reader.h"
 #include "src/recording/audio_feedback.h"
 #include "src/transcription/transcription_manager.h"
 
@@ -103,6 +104,7 @@ namespace {
             auto const session
                 = begin_dictation(shell, shows_live_text ? DictationState::Streaming : DictationState::Recording);
 
+            pause_reader_for_dictation(shell);
             auto started = audio->try_start_recording(std::string { binding_id }, plan.vad,
                 [weak = std::weak_ptr { shell.find<TranscriptionCoordinator>() }] {
                     if (auto const coordinator = weak.lock())

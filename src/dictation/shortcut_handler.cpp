@@ -2,6 +2,7 @@
 
 #include "src/dictation/actions.h"
 #include "src/dictation/transcription_coordinator.h"
+#include "src/reader/reader.h"
 #include "src/recording/audio_recording_manager.h"
 
 namespace sorvek {
@@ -21,6 +22,8 @@ void dispatch_shortcut_event(Shell& shell, std::string_view binding_id, std::str
             settings.shortcut_activation, std::chrono::milliseconds { settings.hold_threshold_ms }, false);
         return;
     }
+    if (handle_reader_shortcut(shell, binding_id, is_pressed))
+        return;
     auto const action = find_shortcut_action(binding_id);
     if (!action) {
         log_warn(log_target, "No action defined in ACTION_MAP for shortcut ID '{}'. Shortcut: '{}', Pressed: {}",

@@ -11,6 +11,7 @@ struct ReaderStatus {
     std::uint64_t index = 0; // of the sentence, from 0
     std::uint64_t total = 0; // sentences
     float speed = 1;
+    bool operator==(ReaderStatus const&) const = default;
 };
 template<>
 Type const& type_of<ReaderState>();

@@ -13,6 +13,7 @@ namespace sorvek {
 namespace {
     constexpr auto log_target = "tarvo_app_lib::audio_feedback";
     constexpr std::chrono::seconds list_limit { 3 };
+    constexpr std::chrono::seconds player_limit { 5 };
 
     struct Sound {
         std::uint32_t sample_rate = 0;
@@ -85,12 +86,12 @@ void play_sound(Shell& shell, std::filesystem::path const& path)
         log_error(log_target, "Failed to play sound '{}': {}", path.string(), played.error().full_text());
 }
 
-AudioResult<std::unique_ptr<AudioOutput>> open_feedback_output(
-    std::optional<std::string> const& selected_device, std::uint32_t sample_rate, std::uint16_t channels)
+// The id of the output of that name. Empty: the default one.
+static AudioResult<std::optional<std::string>> output_id(std::optional<std::string> const& selected_device)
 {
     if (!selected_device || selected_device == "Default") {
         log_debug(log_target, "Using default device");
-        return system_audio().open_output({}, sample_rate, channels);
+        return {};
     }
     auto const endpoints = system_audio().endpoints(Clock::in(list_limit));
     if (!endpoints)
@@ -99,9 +100,27 @@ AudioResult<std::unique_ptr<AudioOutput>> open_feedback_output(
         return endpoint.flow == AudioFlow::Output && endpoint.name == *selected_device;
     });
     if (found != endpoints->end())
-        return system_audio().open_output(found->id, sample_rate, channels);
+        return found->id;
     log_warn(log_target, "Device '{}' not found, using default device", *selected_device);
-    return system_audio().open_output({}, sample_rate, channels);
+    return {};
+}
+
+AudioResult<std::unique_ptr<AudioOutput>> open_feedback_output(
+    std::optional<std::string> const& selected_device, std::uint32_t sample_rate, std::uint16_t channels)
+{
+    auto const id = output_id(selected_device);
+    if (!id)
+        return std::unexpected(id.error());
+    return system_audio().open_output(*id, sample_rate, channels);
+}
+
+AudioResult<std::unique_ptr<ClipPlayer>> open_clip_player(std::optional<std::string> const& selected_device,
+    std::move_only_function<void(std::uint64_t, AudioResult<>)> on_end)
+{
+    auto const id = output_id(selected_device);
+    if (!id)
+        return std::unexpected(id.error());
+    return system_audio().open_player(*id, Clock::in(player_limit), std::move(on_end));
 }
 
 }

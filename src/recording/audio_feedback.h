@@ -26,4 +26,8 @@ void play_sound(Shell&, std::filesystem::path const&);
 AudioResult<std::unique_ptr<AudioOutput>> open_feedback_output(
     std::optional<std::string> const& selected_device, std::uint32_t sample_rate, std::uint16_t channels);
 
+// The same for what is read aloud.
+AudioResult<std::unique_ptr<ClipPlayer>> open_clip_player(std::optional<std::string> const& selected_device,
+    std::move_only_function<void(std::uint64_t clip, AudioResult<>)> on_end);
+
 }

@@ -79,6 +79,11 @@ public:
     {
         return std::unexpected(AudioFailure::NotFound);
     }
+    AudioResult<std::unique_ptr<ClipPlayer>> open_player(std::optional<std::string> const&, Clock::time_point,
+        std::move_only_function<void(std::uint64_t clip, AudioResult<>)>) override
+    {
+        return std::unexpected(AudioFailure::NotFound);
+    }
     AudioResult<bool> is_muted(std::string const&, Clock::time_point) override
     {
         return std::unexpected(AudioFailure::NotFound);

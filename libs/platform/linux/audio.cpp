@@ -40,6 +40,11 @@ namespace {
         {
             return call(&AudioSystem::open_output, id, sample_rate, channels);
         }
+        AudioResult<std::unique_ptr<ClipPlayer>> open_player(std::optional<std::string> const& id,
+            Clock::time_point until, std::move_only_function<void(std::uint64_t clip, AudioResult<>)> on_end) override
+        {
+            return call(&AudioSystem::open_player, id, until, std::move(on_end));
+        }
         AudioResult<bool> is_muted(std::string const& output_id, Clock::time_point until) override
         {
             return call(&AudioSystem::is_muted, output_id, until);

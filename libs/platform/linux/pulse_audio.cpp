@@ -455,6 +455,159 @@ private:
     Stream m_stream;
 };
 
+// Callbacks write the clip into the server's buffer as it empties.
+class PulsePlayer : public ClipPlayer {
+public:
+    PulsePlayer(Context context, std::move_only_function<void(std::uint64_t, AudioResult<>)> on_end)
+        : m_on_end(std::move(on_end))
+        , m_stream(std::move(context), "Reading aloud", 48'000, 1)
+    {
+    }
+    ~PulsePlayer() override
+    {
+        std::lock_guard const lock { loop() };
+        end_clip();
+    }
+
+    AudioResult<> open(char const* sink, Deadline& deadline)
+    {
+        auto* const stream = m_stream.get();
+        if (!stream)
+            return std::unexpected(AudioFailure::UnsupportedFormat);
+        pa_stream_set_write_callback(
+            stream, [](pa_stream*, std::size_t, void* self) { static_cast<PulsePlayer*>(self)->write(); }, this);
+        // Less than 200 ms breaks up on a busy machine. Playing begins with the first 20 ms.
+        constexpr auto unset = static_cast<std::uint32_t>(-1);
+        pa_buffer_attr const buffer { unset, m_stream.bytes(200ms), m_stream.bytes(20ms), unset, unset };
+        constexpr auto flags = PA_STREAM_ADJUST_LATENCY | PA_STREAM_VARIABLE_RATE | PA_STREAM_START_CORKED;
+        if (pa_stream_connect_playback(stream, sink, &buffer, static_cast<pa_stream_flags_t>(flags), nullptr, nullptr)
+            < 0)
+            return fail(m_stream.context());
+        return m_stream.wait_until_ready(deadline, [this] { report(std::unexpected(*m_stream.failure())); });
+    }
+
+    void play(std::uint64_t clip, std::vector<float> samples, std::uint32_t sample_rate) override
+    {
+        std::lock_guard const lock { loop() };
+        cut_off();
+        m_clip = clip;
+        m_samples = std::move(samples);
+        m_written = 0;
+        if (m_stream.failure())
+            return report(std::unexpected(*m_stream.failure()));
+        if (sample_rate != std::exchange(m_sample_rate, sample_rate))
+            forget(pa_stream_update_sample_rate(m_stream.get(), sample_rate, nullptr, nullptr));
+        cork(false);
+        write();
+    }
+    void stop() override
+    {
+        std::lock_guard const lock { loop() };
+        cut_off();
+        cork(true);
+    }
+    void pause() override
+    {
+        std::lock_guard const lock { loop() };
+        cork(true);
+    }
+    void resume() override
+    {
+        std::lock_guard const lock { loop() };
+        cork(false);
+    }
+
+private:
+    static void forget(pa_operation* request)
+    {
+        if (request)
+            pa_operation_unref(request);
+    }
+
+    void cork(bool is_corked)
+    {
+        forget(pa_stream_cork(m_stream.get(), is_corked, nullptr, nullptr));
+        if (is_corked || !m_clip)
+            stop_timer();
+        else
+            expect_progress();
+    }
+
+    void write()
+    {
+        if (!m_clip || m_written == m_samples.size())
+            return;
+        auto const room = pa_stream_writable_size(m_stream.get());
+        if (room == static_cast<std::size_t>(-1))
+            return; // The stream has failed: its handler tells.
+        auto const count = std::min(m_samples.size() - m_written, room / sizeof(float));
+        if (count > 0) {
+            pa_stream_write(m_stream.get(), &m_samples[m_written], count * sizeof(float), nullptr, 0, PA_SEEK_RELATIVE);
+            m_written += count;
+            expect_progress();
+        }
+        if (m_written == m_samples.size())
+            m_drain = pa_stream_drain(
+                m_stream.get(),
+                [](pa_stream*, int success, void* self) {
+                    if (success)
+                        static_cast<PulsePlayer*>(self)->report({});
+                },
+                this);
+    }
+
+    // Once for each clip.
+    void report(AudioResult<> outcome)
+    {
+        if (auto const clip = m_clip) {
+            end_clip();
+            m_on_end(*clip, outcome);
+        }
+    }
+    void end_clip()
+    {
+        m_clip.reset();
+        stop_timer();
+        if (auto* const drain = std::exchange(m_drain, nullptr)) {
+            pa_operation_cancel(drain);
+            pa_operation_unref(drain);
+        }
+    }
+    void cut_off()
+    {
+        if (!m_clip)
+            return;
+        end_clip();
+        forget(pa_stream_flush(m_stream.get(), nullptr, nullptr));
+    }
+
+    // A server that hangs says nothing: it only takes no more.
+    void expect_progress()
+    {
+        stop_timer();
+        m_timer = loop().start_timer(
+            5s,
+            [](pa_mainloop_api*, pa_time_event*, timeval const*, void* self) {
+                static_cast<PulsePlayer*>(self)->report(std::unexpected(AudioFailure::TimedOut));
+            },
+            this);
+    }
+    void stop_timer()
+    {
+        if (auto* const timer = std::exchange(m_timer, nullptr))
+            loop().api()->time_free(timer);
+    }
+
+    std::move_only_function<void(std::uint64_t, AudioResult<>)> m_on_end;
+    std::optional<std::uint64_t> m_clip; // Empty: nothing plays.
+    std::vector<float> m_samples;
+    std::size_t m_written = 0;
+    std::uint32_t m_sample_rate = 48'000;
+    pa_operation* m_drain = nullptr;
+    pa_time_event* m_timer = nullptr;
+    Stream m_stream; // the last: its callbacks use the others
+};
+
 // A connection that was just made. Wakes the loop whenever its state changes.
 AudioResult<Context> new_context()
 {
@@ -608,6 +761,17 @@ public:
                     return std::unexpected(opened.error());
                 return output;
             });
+    }
+
+    AudioResult<std::unique_ptr<ClipPlayer>> open_player(std::optional<std::string> const& id, Clock::time_point until,
+        std::move_only_function<void(std::uint64_t clip, AudioResult<>)> on_end) override
+    {
+        return ask(until, [&](Deadline& deadline, pa_context* server) -> AudioResult<std::unique_ptr<ClipPlayer>> {
+            auto player = std::make_unique<PulsePlayer>(Context { pa_context_ref(server) }, std::move(on_end));
+            if (auto const opened = player->open(id ? id->c_str() : nullptr, deadline); !opened)
+                return std::unexpected(opened.error());
+            return player;
+        });
     }
 
     AudioResult<bool> is_muted(std::string const& output_id, Clock::time_point until) override
