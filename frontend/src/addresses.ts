@@ -8,6 +8,7 @@ export const addresses = {
   source: `${site}/source`,
   /** Why shortcuts can be blocked on macOS. */
   secureInput: `${site}/help/secure-input`,
+  voiceLicence: "https://huggingface.co/Supertone/supertonic-3/blob/main/LICENSE",
 };
 
 /** Opens an address in the user's browser. A failure goes to the log alone, after `failure`. */
