@@ -2,7 +2,9 @@
 #include "libs/base/clock.h"
 #include "libs/base/error.h"
 
+#include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 
 namespace sorvek {
@@ -44,6 +46,12 @@ public:
     virtual Result<std::unique_ptr<ClipboardLoan>> lend(std::string text, PasteSource) = 0;
     // For good, as if the user had copied it.
     virtual Result<> write_text(std::string text) = 0;
+
+    // What the user has marked in the focused application, if that offers it without being asked to copy.
+    virtual std::optional<std::string> marked_text() = 0;
+    // What the application copies when these keys are pressed. Then the old content is back. Empty if it copies nothing
+    // within 0.7 s. A terminal isn't asked at all: the keys would go to the program that runs in it.
+    virtual Result<std::optional<std::string>> copied_text(std::move_only_function<Result<>()> press_copy) = 0;
 
     // At the program's end: what it has put there would go with it, so the desktop gets it, if it keeps such things.
     // Blocks for 1 s at most.

@@ -6,12 +6,11 @@
 #include "libs/base/thread.h"
 #include "libs/platform/clipboard.h"
 #include "libs/platform/input.h"
+#include "src/delivery/key_chord.h"
 #include "src/settings/settings.h"
 
 #include <algorithm>
-#include <array>
 #include <mutex>
-#include <span>
 #include <thread>
 
 namespace sorvek {
@@ -26,13 +25,9 @@ namespace {
     constexpr auto cancel_interval = 25ms; // How soon a cancel is noticed.
     constexpr auto key_interval = 10ms;
     constexpr auto held_keys_limit = 60s;
-    constexpr auto chord_hold_time = 100ms;
     constexpr auto submit_delay = 50ms;
     constexpr auto paste_limit = 2s;
     constexpr auto script_limit = 30s;
-
-    // One delivery at a time: texts arrive whole and in their order.
-    std::mutex g_paste_lock;
 
     std::unexpected<Error> cancelled() { return fail(Error::Kind::Cancelled, "cancelled"); }
 
@@ -48,81 +43,6 @@ namespace {
                 return true;
             std::this_thread::sleep_for(std::min<Clock::duration>(left, cancel_interval));
         }
-    }
-
-    struct ChordKey {
-        InputSimulator::Input input;
-        std::string_view press_failure;
-        std::string_view release_failure;
-    };
-
-    // Presses the modifiers, then the key, and lets go in the opposite order. Whatever fails, nothing stays pressed.
-    Result<> press_chord(
-        InputSimulator& simulator, std::span<ChordKey const> modifiers, ChordKey const& key, Clock::duration hold_time)
-    {
-        std::lock_guard const lock { simulator.mutex };
-        Result<> result;
-        auto const press = [&](ChordKey const& pressed) {
-            if (auto const done = simulator.press(pressed.input); !done)
-                result = std::unexpected(done.error().with_context(std::string(pressed.press_failure)));
-            return result.has_value();
-        };
-        auto const release = [&](ChordKey const& pressed) {
-            if (auto const done = simulator.release(pressed.input); !done && result)
-                result = std::unexpected(done.error().with_context(std::string(pressed.release_failure)));
-        };
-
-        std::size_t held = 0;
-        while (held < modifiers.size() && press(modifiers[held]))
-            ++held;
-        if (held == modifiers.size() && press(key)) {
-            release(key);
-            std::this_thread::sleep_for(hold_time);
-        }
-        while (held > 0)
-            release(modifiers[--held]);
-        return result;
-    }
-
-    Result<> press_paste_chord(InputSimulator& simulator, PasteMethod method)
-    {
-        static constexpr ChordKey control { Modifiers::CTRL_LEFT, "Failed to press modifier key",
-            "Failed to release modifier key" };
-        static constexpr ChordKey shift { Modifiers::SHIFT_LEFT, "Failed to press Shift key",
-            "Failed to release Shift key" };
-        static constexpr ChordKey v { Key::V, "Failed to click V key", "Failed to click V key" };
-        static constexpr ChordKey insert { Key::Insert, "Failed to click Insert key", "Failed to click Insert key" };
-        switch (method) {
-        case PasteMethod::CtrlV:
-            return press_chord(simulator, std::array { control }, v, chord_hold_time);
-        case PasteMethod::ShiftInsert:
-            return press_chord(simulator, std::array { shift }, insert, chord_hold_time);
-        case PasteMethod::CtrlShiftV:
-            return press_chord(simulator, std::array { control, shift }, v, chord_hold_time);
-        case PasteMethod::Direct:
-        case PasteMethod::None:
-        case PasteMethod::ExternalScript:
-            break;
-        }
-        return fail("Invalid paste method for clipboard paste");
-    }
-
-    Result<> press_submit_chord(InputSimulator& simulator, AutoSubmitKey key)
-    {
-        static constexpr ChordKey control { Modifiers::CTRL_LEFT, "Failed to press Control key",
-            "Failed to release Control key" };
-        static constexpr ChordKey meta { Modifiers::CMD_LEFT, "Failed to press Meta/Cmd key",
-            "Failed to release Meta/Cmd key" };
-        static constexpr ChordKey enter { Key::Return, "Failed to press Return key", "Failed to release Return key" };
-        switch (key) {
-        case AutoSubmitKey::Enter:
-            return press_chord(simulator, {}, enter, 0ms);
-        case AutoSubmitKey::CtrlEnter:
-            return press_chord(simulator, std::array { control }, enter, 0ms);
-        case AutoSubmitKey::CmdEnter:
-            return press_chord(simulator, std::array { meta }, enter, 0ms);
-        }
-        std::unreachable();
     }
 
     bool pastes_from_clipboard(PasteMethod method)
@@ -333,11 +253,17 @@ namespace {
 
 }
 
+std::mutex& paste_lock()
+{
+    static std::mutex mutex;
+    return mutex;
+}
+
 void paste_thread_main(Shell& shell, PasteRequest request)
 {
     auto const started_at = Clock::now();
 
-    std::unique_lock lock { g_paste_lock };
+    std::unique_lock lock { paste_lock() };
     auto is_elevated = false;
     Result<> result = cancelled();
     if (!request.is_cancelled()) {

@@ -1,6 +1,8 @@
 #pragma once
 #include "src/desktop/dictation_display.h"
 
+#include <mutex>
+
 namespace sorvek {
 
 // Brings the text of a dictation into the application that has the focus, by the method that the user has chosen.
@@ -27,6 +29,9 @@ void prepare_paste(Shell&);
 // Never blocks. Fails if there is no thread to be had.
 Result<> start_paste_thread(Shell&, PasteRequest);
 void paste_thread_main(Shell&, PasteRequest); // What that thread does.
+
+// One use of keys and clipboard at a time: texts arrive whole and in their order.
+std::mutex& paste_lock();
 
 // From here on keys can be pressed and texts typed. Fails without a desktop that allows it.
 Result<> initialize_input_simulator(Shell&);

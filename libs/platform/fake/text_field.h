@@ -20,6 +20,8 @@ struct FakeTextField {
     std::vector<std::string> steps;
     std::string failing_step; // fails whenever it comes
     bool takes_pastes = true;
+    std::optional<std::string> marked {};
+    bool copies_marked = true;
     int held_keys_looks = 0; // So many times the user's shortcut is still seen held.
     IntegrityLevels integrity_levels {};
 
@@ -71,6 +73,17 @@ public:
         return std::make_unique<Loan>(m_field);
     }
     Result<> write_text(std::string text) override { return m_field->step("write " + text); }
+    std::optional<std::string> marked_text() override
+    {
+        m_field->step("read marked text");
+        return m_field->marked;
+    }
+    Result<std::optional<std::string>> copied_text(std::move_only_function<Result<>()> press_copy) override
+    {
+        if (auto const pressed = press_copy(); !pressed)
+            return std::unexpected(pressed.error());
+        return m_field->copies_marked ? m_field->marked : std::nullopt;
+    }
     void hand_over() override { }
 
 private:

@@ -6,6 +6,7 @@
 #include "libs/platform/linux/x11_selection_owner.h"
 
 #include <algorithm>
+#include <thread>
 
 #include <poll.h>
 #include <sys/eventfd.h>
@@ -14,6 +15,8 @@
 namespace sorvek {
 
 namespace {
+    constexpr auto copy_limit = std::chrono::milliseconds(700);
+    constexpr auto copy_interval = std::chrono::milliseconds(10);
 
     class X11Clipboard final : public Clipboard, public std::enable_shared_from_this<X11Clipboard> {
     public:
@@ -78,6 +81,47 @@ namespace {
             if (!*is_written)
                 return fail(Error::Kind::Unavailable, "another program has changed the clipboard");
             return {};
+        }
+
+        std::optional<std::string> marked_text() override
+        {
+            auto const is_offered
+                = call([](SelectionOwner& owner) { return owner.focused_program_owns(X11Place::MarkedText); });
+            if (!is_offered.value_or(false))
+                return {};
+            std::lock_guard const lock { m_mutex };
+            return read_selected_text(m_reading, XCB_ATOM_PRIMARY);
+        }
+
+        Result<std::optional<std::string>> copied_text(std::move_only_function<Result<>()> press_copy) override
+        {
+            auto const is_terminal = call([](SelectionOwner& owner) { return owner.focused_program_is_terminal(); });
+            if (is_terminal.value_or(true))
+                return std::nullopt;
+            auto const before = save(X11Place::Clipboard);
+            if (auto const pressed = press_copy(); !pressed)
+                return std::unexpected(pressed.error());
+            auto const sequence
+                = [&] { return call([](SelectionOwner& owner) { return owner.known(X11Place::Clipboard).sequence; }); };
+            auto now = sequence();
+            for (auto const until = Clock::in(copy_limit); now == before.sequence && Clock::now() < until;
+                 now = sequence())
+                std::this_thread::sleep_for(copy_interval);
+            if (!now || now == before.sequence)
+                return std::nullopt;
+            auto text = [&] {
+                std::lock_guard const lock { m_mutex };
+                return read_selected_text(m_reading, m_reading.atom("CLIPBOARD"));
+            }();
+            // Lent and put back, so that what somebody copies at this moment stays.
+            auto const loan = std::make_shared<X11Loan>();
+            loan->saved = { { X11Place::Clipboard, *now, before.content } };
+            call([&](SelectionOwner& owner) {
+                if (owner.lend(loan, text_content("")))
+                    owner.put_back(loan);
+                return true;
+            });
+            return text && !text->empty() ? text : std::nullopt;
         }
 
         void hand_over() override

@@ -195,6 +195,22 @@ std::vector<std::string> choose_formats(std::vector<std::string> offered)
     return offered;
 }
 
+static std::string text_of(SelectionContent::Format const& format, std::string_view name)
+{
+    return name == "STRING" ? from_latin1(format.data) : to_valid_utf8(format.data);
+}
+
+std::optional<std::string> read_selected_text(X11Connection& connection, xcb_atom_t selection)
+{
+    Reading reading { connection, selection };
+    auto const offered = reading.offered_formats();
+    auto const* const name = std::ranges::find_if(text_formats, [&](auto format) { return contains(offered, format); });
+    if (name == text_formats.end())
+        return {};
+    auto const format = reading.read(connection.atom(*name));
+    return format ? std::optional { text_of(*format, *name) } : std::nullopt;
+}
+
 SelectionContent read_selection(X11Connection& connection, xcb_atom_t selection)
 {
     SelectionContent content;
@@ -204,7 +220,7 @@ SelectionContent read_selection(X11Connection& connection, xcb_atom_t selection)
         if (!format || format->data.empty())
             continue;
         if (contains(text_formats, name))
-            content.text = name == "STRING" ? from_latin1(format->data) : to_valid_utf8(format->data);
+            content.text = text_of(*format, name);
         else
             content.formats.push_back(std::move(*format));
     }

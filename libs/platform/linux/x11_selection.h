@@ -27,6 +27,9 @@ struct SelectionContent {
 // for that format any more. One thread at a time.
 SelectionContent read_selection(X11Connection&, xcb_atom_t selection);
 
+// The same for plain text alone.
+std::optional<std::string> read_selected_text(X11Connection&, xcb_atom_t selection);
+
 // The names of plain text, the best first. Only the last one isn't UTF-8 but Latin-1.
 inline constexpr std::array<std::string_view, 4> text_formats {
     "UTF8_STRING",

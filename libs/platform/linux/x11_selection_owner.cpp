@@ -3,7 +3,9 @@
 #include "libs/base/text.h"
 
 #include <algorithm>
+#include <filesystem>
 
+#include <fmt/format.h>
 #include <xcb/xfixes.h>
 
 namespace sorvek {
@@ -14,6 +16,19 @@ namespace {
 
     constexpr std::size_t piece_size = 256 * 1024;
     constexpr auto hand_over_limit = 1s;
+
+    // Each terminal that a program shows is a descriptor of this device. What can't be looked at may have one.
+    bool holds_a_terminal(std::uint32_t process)
+    {
+        std::error_code error;
+        std::filesystem::directory_iterator const files { fmt::format("/proc/{}/fd", process), error };
+        if (error)
+            return true;
+        return std::ranges::any_of(begin(files), end(files), [](auto const& file) {
+            std::error_code ignored;
+            return std::filesystem::read_symlink(file.path(), ignored).filename() == "ptmx";
+        });
+    }
 
     std::string to_latin1(std::string_view text)
     {
@@ -101,6 +116,32 @@ std::uint32_t SelectionOwner::focused_program() const
     XcbPointer<xcb_get_input_focus_reply_t> const focus { xcb_get_input_focus_reply(
         m_connection, xcb_get_input_focus(m_connection), nullptr) };
     return focus ? program_of(focus->focus) : 0;
+}
+
+bool SelectionOwner::focused_program_owns(X11Place place) const
+{
+    auto const owner = owner_of(m_selections[static_cast<std::size_t>(place)].name);
+    return owner != XCB_NONE && program_of(owner) == focused_program();
+}
+
+bool SelectionOwner::focused_program_is_terminal() const
+{
+    XcbPointer<xcb_get_input_focus_reply_t> const focus { xcb_get_input_focus_reply(
+        m_connection, xcb_get_input_focus(m_connection), nullptr) };
+    auto const name = m_connection.atom("_NET_WM_PID");
+    // The window with the focus may lie inside the one that names its process.
+    for (auto window = focus ? focus->focus : xcb_window_t { XCB_NONE }; window > 1 && window != m_connection.root();) {
+        XcbPointer<xcb_get_property_reply_t> const pid { xcb_get_property_reply(
+            m_connection, xcb_get_property(m_connection, false, window, name, XCB_ATOM_CARDINAL, 0, 1), nullptr) };
+        if (pid && xcb_get_property_value_length(pid.get()) == sizeof(std::uint32_t))
+            return holds_a_terminal(*static_cast<std::uint32_t const*>(xcb_get_property_value(pid.get())));
+        XcbPointer<xcb_query_tree_reply_t> const tree { xcb_query_tree_reply(
+            m_connection, xcb_query_tree(m_connection, window), nullptr) };
+        if (!tree)
+            break;
+        window = tree->parent;
+    }
+    return true;
 }
 
 void SelectionOwner::hand_over()

@@ -55,6 +55,9 @@ public:
 
     // The program that gets the keys, as a PasteWatch knows it.
     std::uint32_t focused_program() const;
+    bool focused_program_owns(X11Place) const;
+    // Whether keys go to what runs in a terminal, as far as that can be told: if not, it counts as one.
+    bool focused_program_is_terminal() const;
     // Blocks for 1 s at most.
     void hand_over();
 
