@@ -3,6 +3,7 @@
 #include "libs/base/text.h"
 #include "libs/platform/folders.h"
 #include "libs/platform/linux/x11.h"
+#include "libs/platform/linux/x11_clipboard.h"
 #include "libs/platform/linux/x11_input.h"
 #include "libs/platform/linux/x11_keymap.h"
 
@@ -209,6 +210,42 @@ TEST(PasteOnDesktop, FailsWhereNobodyPastes)
     run("xdotool search --sync --onlyvisible --class xterm windowfocus --sync");
     EXPECT_EQ(paste("hello 2>/dev/null"), "failed");
     EXPECT_EQ(copied(), "old");
+}
+
+TEST(MarkedText, IsReadWithoutATrace)
+{
+    TemporaryFolder const folder;
+    write_file(folder / "old", "old").value();
+    auto const clipboard = open_x11_clipboard().value();
+    auto is_asked = false;
+    auto const press_copy = [&]() -> Result<> {
+        is_asked = true;
+        run("xdotool key ctrl+Insert");
+        return {};
+    };
+    {
+        TextField const field;
+        copy_from(folder / "old");
+        EXPECT_EQ(paste("some words"), "typed");
+        EXPECT_EQ(field.text(10), "some words");
+        EXPECT_EQ(clipboard->copied_text(press_copy).value(), std::nullopt); // Nothing is marked.
+        run("xdotool key ctrl+a");
+        EXPECT_EQ(clipboard->copied_text(press_copy).value(), "some words");
+        EXPECT_EQ(copied(), "old");
+        EXPECT_EQ(clipboard->marked_text(), "some words");
+    }
+    // What runs in a terminal would get the keys.
+    is_asked = false;
+    auto const terminal = Child::start("xterm", { "-geometry", "80x20+0+0", "-e", "echo words; sleep 60" }).value();
+    run("xdotool search --sync --onlyvisible --class xterm windowfocus --sync");
+    std::optional<std::string> text;
+    for (auto const until = Clock::in(10s); !text && Clock::now() < until;) {
+        run("xdotool mousemove 40 35 click --repeat 3 1"); // Its window may not be drawn yet.
+        text = clipboard->marked_text();
+    }
+    EXPECT_EQ(trim(text.value_or("")), "words");
+    EXPECT_EQ(clipboard->copied_text(press_copy).value(), std::nullopt);
+    EXPECT_FALSE(is_asked);
 }
 
 }
