@@ -19,15 +19,18 @@ namespace {
 
     std::string without_invisible_characters(std::string_view text)
     {
-        std::string result;
-        result.reserve(text.size());
-        for (std::size_t i = 0; i < text.size();) {
-            if (text.substr(i, 2) == "\u00AD")
-                i += 2;
-            else if (auto const three = text.substr(i, 3); three == "\u200B" || three == "\uFEFF")
-                i += 3;
-            else
-                result += text[i++];
+        std::string result { text };
+        for (std::string_view const character : { "\u00AD", "\u200B", "\uFEFF" }) {
+            auto place = result.find(character);
+            if (place == result.npos)
+                continue;
+            auto shorter = result.substr(0, place);
+            while (place != result.npos) {
+                auto const next = result.find(character, place += character.size());
+                shorter.append(result, place, next - place);
+                place = next;
+            }
+            result = std::move(shorter);
         }
         return result;
     }
