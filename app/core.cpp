@@ -2,6 +2,7 @@
 
 #include "libs/base/log.h"
 #include "libs/shell/start_failure.h"
+#include "src/commands/tray_menu.h"
 #include "src/desktop/notices.h"
 #include "src/desktop/overlay.h"
 #include "src/desktop/tray.h"
@@ -34,7 +35,9 @@ void initialize_core_logic(Shell& shell, CliArgs const& args)
     log_start_diagnostics();
     shell.manage(std::make_shared<CliArgs>(args));
     shell.manage(std::make_shared<NoticeStore>());
-    shell.manage(std::make_shared<TrayState>());
+    shell.manage(std::make_shared<TrayState>([&shell](TrayActivity activity, std::optional<NoticeCode> error) {
+        return tray_menu(compute_tray_view(shell, activity, error));
+    }));
 
     auto const settings = load_settings(shell);
     choose_log_detail(settings.log_level, settings.debug_mode, args.debug);

@@ -96,8 +96,7 @@ Result<> unload_model_manually(State<TranscriptionManager> transcription)
 {
     if (transcription->file_transcription_active)
         return busy_with_files();
-    transcription->unload_model_timed();
-    return {};
+    return transcription->unload_model_timed();
 }
 
 Result<> change_transcribe_accelerator_setting(

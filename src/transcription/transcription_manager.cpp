@@ -128,6 +128,12 @@ std::optional<Registration> TranscriptionManager::begin_load()
     return end_of_load();
 }
 
+bool TranscriptionManager::is_loading()
+{
+    std::lock_guard const lock { m_mutex };
+    return m_is_loading;
+}
+
 std::optional<std::string> TranscriptionManager::current_model()
 {
     std::lock_guard const lock { m_mutex };
@@ -228,7 +234,7 @@ PendingReply<bool> TranscriptionManager::unload()
     return done;
 }
 
-void TranscriptionManager::unload_model_timed()
+Result<> TranscriptionManager::unload_model_timed()
 {
     auto const start = Clock::now();
     log_debug(log_target, "Starting to unload model");
@@ -236,8 +242,10 @@ void TranscriptionManager::unload_model_timed()
     m_changed.wait(lock, [&] { return !m_is_loading && m_transcriptions == 0; });
     auto done = unload();
     lock.unlock();
-    (void)done.wait();
+    if (!done.wait())
+        return fail(Error::Kind::Closed, "The speech engine has ended");
     log_debug(log_target, "Model unloaded manually (took {}ms)", milliseconds_since(start));
+    return {};
 }
 
 void TranscriptionManager::unload_if_immediate(std::string_view reason)

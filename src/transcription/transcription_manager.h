@@ -74,10 +74,11 @@ public:
     // The reply says when the engine is done. Never blocks.
     PendingReply<bool> unload_model();
     // Waits for a load or transcription that is under way, then for that reply.
-    void unload_model_timed();
+    Result<> unload_model_timed();
 
     // The id of the loaded model, if there is one. Never blocks.
     std::optional<std::string> current_model();
+    bool is_loading(); // any model. Never blocks.
 
     // For list_compute_devices and loaded_model.
     EngineShared& engine() { return *m_engine.shared; }

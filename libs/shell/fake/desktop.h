@@ -3,6 +3,7 @@
 #include "libs/shell/windows.h"
 
 #include <algorithm>
+#include <functional>
 #include <set>
 
 namespace sorvek {
@@ -30,10 +31,12 @@ struct FakeTrayIcon : TrayIcon {
     std::vector<View> shown;
     bool is_visible = false;
     bool has_panel = true;
+    std::function<void()> on_show = [] {};
 
     Result<> show(View view) override
     {
         shown.push_back(std::move(view));
+        on_show();
         return {};
     }
     void set_visible(bool visible) override { is_visible = visible; }

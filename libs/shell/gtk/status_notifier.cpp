@@ -1,10 +1,14 @@
 #include "libs/shell/gtk/status_notifier.h"
 
 #include "libs/base/log.h"
+#include "libs/base/text.h"
 #include "libs/platform/linux/glib_subscriptions.h"
 #include "libs/shell/gtk/glib.h"
 
+#include <algorithm>
 #include <gdk-pixbuf/gdk-pixbuf.h>
+#include <map>
+#include <set>
 #include <unistd.h>
 
 namespace sorvek {
@@ -61,8 +65,41 @@ namespace {
                 <arg type="ai" direction="in"/><arg type="ai" direction="out"/><arg type="ai" direction="out"/>
             </method>
             <signal name="LayoutUpdated"><arg type="u"/><arg type="i"/></signal>
+            <signal name="ItemsPropertiesUpdated"><arg type="a(ia{sv})"/><arg type="a(ias)"/></signal>
         </interface>
     </node>)xml";
+
+    using Entry = TrayIcon::Entry;
+
+    // Whether a panel that knows one menu can show the other by changing texts, marks and states.
+    bool has_same_entries(Entry const& a, Entry const& b)
+    {
+        return a.id == b.id && a.kind == b.kind && std::ranges::equal(a.entries, b.entries, has_same_entries);
+    }
+
+    // Lines get ids, too: a panel knows every entry by its number.
+    void name_lines(Entry& submenu)
+    {
+        for (int line = 0; auto& entry : submenu.entries) {
+            if (entry.kind == Entry::Kind::Line)
+                entry.id = fmt::format("{} line {}", submenu.id, ++line);
+            name_lines(entry);
+        }
+    }
+
+    // "Ctrl+," as menus want it: [["Control", "comma"]].
+    GVariant* shortcut_keys(std::string_view shortcut)
+    {
+        GVariantBuilder keys;
+        g_variant_builder_init(&keys, G_VARIANT_TYPE("as"));
+        auto const key = shortcut.rfind('+') + 1;
+        if (shortcut.starts_with("Ctrl+"))
+            g_variant_builder_add(&keys, "s", "Control");
+        g_variant_builder_add(
+            &keys, "s", shortcut.substr(key) == "," ? "comma" : to_ascii_lower(shortcut.substr(key)).c_str());
+        auto* const chord = g_variant_builder_end(&keys);
+        return g_variant_new_array(G_VARIANT_TYPE("as"), &chord, 1);
+    }
 
     // A picture as panels want it: width, height, and the pixels as alpha, red, green, blue.
     Result<GVariant*> read_picture(std::filesystem::path const& path)
@@ -90,8 +127,11 @@ struct StatusNotifier::Impl {
     GlibPtr<GDBusConnection> bus;
     Handlers const handlers;
     std::string const name = fmt::format("org.kde.StatusNotifierItem-{}-1", getpid());
-    View view {};
-    GlibPtr<GVariant> pixmap {};
+    std::filesystem::path picture {};
+    std::map<std::filesystem::path, GlibPtr<GVariant>> pixmaps {}; // of all pictures shown so far
+    std::string tooltip {};
+    Entry menu { .kind = Entry::Kind::Submenu };
+    std::vector<std::string> ids { "" }; // An entry's number is its place here, for good: a panel may show an old menu.
     std::uint32_t menu_revision = 1;
     unsigned owned_name = 0; // while visible
     bool has_name = false;
@@ -149,12 +189,12 @@ struct StatusNotifier::Impl {
             subscriptions.push_back(subscribe(bus.get(), { watcher, watcher_path, watcher, change }, on_host, this));
     }
 
-    GVariant* pixmaps() const
+    GVariant* icon_pixmap() const
     {
         GVariantBuilder list;
         g_variant_builder_init(&list, G_VARIANT_TYPE("a(iiay)"));
-        if (pixmap)
-            g_variant_builder_add_value(&list, pixmap.get());
+        if (auto const shown = pixmaps.find(picture); shown != pixmaps.end())
+            g_variant_builder_add_value(&list, shown->second.get());
         return g_variant_builder_end(&list);
     }
 
@@ -167,10 +207,10 @@ struct StatusNotifier::Impl {
         if (property == "Title")
             return g_variant_new_string("Sorvek");
         if (property == "IconPixmap")
-            return pixmaps();
+            return icon_pixmap();
         if (property == "ToolTip")
-            return g_variant_new("(s@a(iiay)ss)", "", g_variant_new_array(G_VARIANT_TYPE("(iiay)"), nullptr, 0),
-                view.tooltip.c_str(), "");
+            return g_variant_new(
+                "(s@a(iiay)ss)", "", g_variant_new_array(G_VARIANT_TYPE("(iiay)"), nullptr, 0), tooltip.c_str(), "");
         if (property == "ItemIsMenu")
             return g_variant_new_boolean(FALSE);
         if (property == "Menu")
@@ -184,50 +224,121 @@ struct StatusNotifier::Impl {
         return g_variant_new_string(""); // IconName
     }
 
-    // Entry n of the menu has the number n + 1, the menu itself 0.
-    GVariant* entry_properties(std::size_t number) const
+    int number_of(Entry const& entry) const { return static_cast<int>(std::ranges::find(ids, entry.id) - ids.begin()); }
+    void add_numbers(Entry const& entry)
+    {
+        if (std::ranges::find(ids, entry.id) == ids.end())
+            ids.push_back(entry.id);
+        std::ranges::for_each(entry.entries, [this](Entry const& below) { add_numbers(below); });
+    }
+
+    static Entry const* find(Entry const& entry, std::string_view id)
+    {
+        if (entry.id == id)
+            return &entry;
+        for (auto const& below : entry.entries)
+            if (auto const* const found = find(below, id))
+                return found;
+        return nullptr;
+    }
+    // An empty one if the menu has it no longer.
+    Entry const& find(int number) const
+    {
+        static Entry const none { .is_enabled = false };
+        auto const index = static_cast<std::size_t>(number);
+        auto const* const found = index < ids.size() ? find(menu, ids[index]) : nullptr;
+        return found ? *found : none;
+    }
+
+    static GVariant* properties(Entry const& entry)
     {
         GVariantBuilder properties;
         g_variant_builder_init(&properties, G_VARIANT_TYPE_VARDICT);
-        auto const add = [&](char const* key, char const* value) {
-            g_variant_builder_add(&properties, "{sv}", key, g_variant_new_string(value));
-        };
-        if (number == 0)
-            add("children-display", "submenu");
-        else if (auto const& entry = view.menu[number - 1]; entry.id.empty())
-            add("type", "separator");
-        else
-            add("label", entry.text.c_str());
+        auto const add
+            = [&](char const* key, GVariant* value) { g_variant_builder_add(&properties, "{sv}", key, value); };
+        if (entry.kind == Entry::Kind::Line) {
+            add("type", g_variant_new_string("separator"));
+            return g_variant_builder_end(&properties);
+        }
+        std::string label;
+        for (char const letter : entry.text)
+            label.append(letter == '_' ? 2 : 1, letter); // A single one marks the next letter as the entry's key.
+        if (!label.empty())                              // The menu itself has none.
+            add("label", g_variant_new_string(label.c_str()));
+        add("enabled", g_variant_new_boolean(entry.is_enabled));
+        if (entry.kind == Entry::Kind::Submenu)
+            add("children-display", g_variant_new_string("submenu"));
+        if (entry.kind == Entry::Kind::Choice) {
+            add("toggle-type", g_variant_new_string("radio"));
+            add("toggle-state", g_variant_new_int32(entry.is_checked));
+        }
+        if (!entry.shortcut.empty())
+            add("shortcut", shortcut_keys(entry.shortcut));
         return g_variant_builder_end(&properties);
     }
 
-    GVariant* layout() const
+    // An entry with what is below it, so many levels deep; -1: all.
+    GVariant* layout(Entry const& entry, int number, int depth) const
     {
-        GVariantBuilder entries;
-        g_variant_builder_init(&entries, G_VARIANT_TYPE("av"));
-        for (std::size_t number = 1; number <= view.menu.size(); ++number)
-            g_variant_builder_add(&entries, "v",
-                g_variant_new("(i@a{sv}@av)", static_cast<int>(number), entry_properties(number),
-                    g_variant_new_array(G_VARIANT_TYPE_VARIANT, nullptr, 0)));
-        return g_variant_new("(u(i@a{sv}@av))", menu_revision, 0, entry_properties(0), g_variant_builder_end(&entries));
+        GVariantBuilder below;
+        g_variant_builder_init(&below, G_VARIANT_TYPE("av"));
+        if (depth != 0)
+            for (auto const& child : entry.entries)
+                g_variant_builder_add(&below, "v", layout(child, number_of(child), depth - 1));
+        return g_variant_new("(i@a{sv}@av)", number, properties(entry), g_variant_builder_end(&below));
     }
 
     GVariant* group_properties(GVariant* numbers) const
     {
-        GVariantBuilder group;
-        g_variant_builder_init(&group, G_VARIANT_TYPE("a(ia{sv})"));
         std::size_t count = 0;
         auto const* const wanted = static_cast<int const*>(g_variant_get_fixed_array(numbers, &count, sizeof(int)));
-        for (std::size_t number = 0; number <= view.menu.size(); ++number)
-            if (count == 0 || std::find(wanted, wanted + count, static_cast<int>(number)) != wanted + count)
-                g_variant_builder_add(&group, "(i@a{sv})", static_cast<int>(number), entry_properties(number));
+        std::set<int> const chosen { wanted, wanted + count }; // None: all of them.
+        GVariantBuilder group;
+        g_variant_builder_init(&group, G_VARIANT_TYPE("a(ia{sv})"));
+        add_properties(group, menu, chosen);
         return g_variant_new("(@a(ia{sv}))", g_variant_builder_end(&group));
+    }
+    void add_properties(GVariantBuilder& group, Entry const& entry, std::set<int> const& chosen) const
+    {
+        if (auto const number = number_of(entry); chosen.empty() || chosen.contains(number))
+            g_variant_builder_add(&group, "(i@a{sv})", number, properties(entry));
+        for (auto const& below : entry.entries)
+            add_properties(group, below, chosen);
+    }
+
+    void show_menu(Menu entries)
+    {
+        Entry root { .kind = Entry::Kind::Submenu, .entries = std::move(entries) };
+        name_lines(root);
+        if (root == menu)
+            return;
+        auto const old = std::exchange(menu, std::move(root));
+        if (!has_same_entries(old, menu)) {
+            add_numbers(menu);
+            return signal(menu_path, menu_interface, "LayoutUpdated", g_variant_new("(ui)", ++menu_revision, 0));
+        }
+        // An open menu stays open.
+        GVariantBuilder changes;
+        g_variant_builder_init(&changes, G_VARIANT_TYPE("a(ia{sv})"));
+        add_changes(changes, old, menu);
+        signal(menu_path, menu_interface, "ItemsPropertiesUpdated",
+            g_variant_new("(@a(ia{sv})@a(ias))", g_variant_builder_end(&changes),
+                g_variant_new_array(G_VARIANT_TYPE("(ias)"), nullptr, 0)));
+    }
+    void add_changes(GVariantBuilder& changes, Entry const& old, Entry const& now) const
+    {
+        GlibPtr<GVariant> const before { g_variant_ref_sink(properties(old)) };
+        GlibPtr<GVariant> const after { g_variant_ref_sink(properties(now)) };
+        if (!g_variant_equal(before.get(), after.get()))
+            g_variant_builder_add(&changes, "(i@a{sv})", number_of(now), after.get());
+        for (std::size_t i = 0; i < now.entries.size(); ++i)
+            add_changes(changes, old.entries[i], now.entries[i]);
     }
 
     void choose(int number, std::string_view event) const
     {
-        if (event == "clicked" && number > 0 && static_cast<std::size_t>(number) <= view.menu.size())
-            handlers.on_choose(view.menu[static_cast<std::size_t>(number) - 1].id);
+        if (event == "clicked" && number > 0 && static_cast<std::size_t>(number) < ids.size())
+            handlers.on_choose(ids[static_cast<std::size_t>(number)]);
     }
 
     // The answer to a panel's call. Null: nothing to say.
@@ -235,21 +346,20 @@ struct StatusNotifier::Impl {
     {
         auto const argument
             = [&](std::size_t index) { return GlibPtr<GVariant> { g_variant_get_child_value(arguments, index) }; };
+        auto const integer = [&](std::size_t index) { return g_variant_get_int32(argument(index).get()); };
         if (method == "Activate")
             handlers.on_click();
         else if (method == "GetLayout")
-            return layout();
+            return g_variant_new("(u@(ia{sv}av))", menu_revision, layout(find(integer(0)), integer(0), integer(1)));
         else if (method == "GetGroupProperties")
             return group_properties(argument(0).get());
         else if (method == "GetProperty") {
-            auto const number = static_cast<std::size_t>(g_variant_get_int32(argument(0).get()));
-            GlibPtr<GVariant> const properties { g_variant_ref_sink(
-                entry_properties(number <= view.menu.size() ? number : 0)) };
+            GlibPtr<GVariant> const properties { g_variant_ref_sink(Impl::properties(find(integer(0)))) };
             GlibPtr<GVariant> const value { g_variant_lookup_value(
                 properties.get(), g_variant_get_string(argument(1).get(), nullptr), nullptr) };
             return g_variant_new("(v)", value ? value.get() : g_variant_new_string(""));
         } else if (method == "Event")
-            choose(g_variant_get_int32(argument(0).get()), g_variant_get_string(argument(1).get(), nullptr));
+            choose(integer(0), g_variant_get_string(argument(1).get(), nullptr));
         else if (method == "EventGroup") {
             GVariantIter events;
             g_variant_iter_init(&events, argument(0).get());
@@ -309,20 +419,17 @@ Result<> StatusNotifier::show(View view)
 {
     auto& item = *m_impl;
     Result<> result;
-    auto const old = std::exchange(item.view, std::move(view));
-    if (item.view.picture != old.picture) {
-        if (auto const picture = read_picture(item.view.picture)) {
-            item.pixmap.reset(g_variant_ref_sink(*picture));
-            item.signal(item_path, item_interface, "NewIcon");
-        } else {
-            result = std::unexpected(picture.error());
-            item.view.picture = old.picture; // The next call tries again.
-        }
+    if (!item.pixmaps.contains(view.picture)) {
+        if (auto const pixmap = read_picture(view.picture))
+            item.pixmaps.emplace(view.picture, g_variant_ref_sink(*pixmap));
+        else
+            result = std::unexpected(pixmap.error()); // The next call tries again.
     }
-    if (item.view.tooltip != old.tooltip)
+    if (result && std::exchange(item.picture, view.picture) != view.picture)
+        item.signal(item_path, item_interface, "NewIcon");
+    if (std::exchange(item.tooltip, view.tooltip) != view.tooltip)
         item.signal(item_path, item_interface, "NewToolTip");
-    if (item.view.menu != old.menu)
-        item.signal(menu_path, menu_interface, "LayoutUpdated", g_variant_new("(ui)", ++item.menu_revision, 0));
+    item.show_menu(std::move(view.menu));
     return result;
 }
 

@@ -2,7 +2,7 @@
 
 #include "libs/platform/fake/store_file.h"
 #include "libs/shell/fake/desktop.h"
-#include "src/desktop/notices.h"
+#include "src/desktop/tray_labels.h"
 
 #include <gtest/gtest.h>
 
@@ -10,7 +10,6 @@ using namespace sorvek;
 
 namespace {
 
-// Each step's requests make one redraw, with the picture for the newest state.
 TEST(Tray, ShowsActivityAndErrors)
 {
     Shell shell;
@@ -19,31 +18,57 @@ TEST(Tray, ShowsActivityAndErrors)
     shell.manage<TrayIcon>(icon);
     shell.manage<Windows>(windows);
     shell.manage(std::make_shared<NoticeStore>());
-    shell.manage(std::make_shared<TrayState>());
+    shell.manage(std::make_shared<TrayState>([](TrayActivity, std::optional<NoticeCode> error) {
+        return TrayIcon::Menu { { .id = error ? "notice" : "quit" } };
+    }));
 
-    auto const picture_after = [&](auto change) {
-        icon->shown.clear();
-        shell.run([&] {
-            change();
-            shell.post_to_main([&] { shell.request_exit(0); });
-        });
-        return icon->shown.size() == 1 ? icon->shown[0].picture.filename().string() : "not one redraw";
+    // Waits for that picture. The newest state is what is shown last, whoever asked first.
+    auto const expect = [&](std::string const& picture, auto change) {
+        icon->on_show = [&] {
+            if (icon->shown.back().picture.filename() == picture)
+                shell.request_exit(0);
+        };
+        auto const too_late = shell.after(std::chrono::seconds { 20 }, [&] { shell.request_exit(1); });
+        EXPECT_EQ(shell.run(change), 0) << picture;
     };
-    EXPECT_EQ(picture_after([&] { request_tray_sync(shell); }), "tray_idle_dark.png");
-    EXPECT_EQ(picture_after([&] {
+    expect("tray_idle_dark.png", [&] { request_tray_sync(shell); });
+    expect("tray_idle.png", [&] {
         windows->is_dark = true;
         raise_notice(shell, { NoticeCode::PasteFailed, NoticeLevel::Warning, NoticeSource::Dictation, {} });
-    }),
-        "tray_idle.png");
-    EXPECT_EQ(picture_after([&] {
+    });
+    expect("tray_idle_warning.png", [&] {
         raise_notice(shell, { NoticeCode::NoMicrophone, NoticeLevel::Error, NoticeSource::Model, {} });
-    }),
-        "tray_idle_warning.png");
-    EXPECT_EQ(picture_after([&] {
+    });
+    EXPECT_EQ(icon->shown.back().menu[0].id, "notice");
+    expect("tray_recording.png", [&] {
         set_tray_state(shell, TrayActivity::Transcribing);
         set_tray_state(shell, TrayActivity::Recording);
-    }),
-        "tray_recording.png");
+    });
+    for (std::size_t i = 1; i < icon->shown.size(); ++i)
+        EXPECT_NE(icon->shown[i], icon->shown[i - 1]) << "what changes nothing isn't shown";
+}
+
+TEST(TrayLabels, FindTheNearestLanguage)
+{
+    constexpr std::string_view languages[] = { "de", "en", "pt", "zh", "zh-TW" };
+    struct Case {
+        char const *locale, *language;
+    };
+    for (auto const& c : {
+             Case { "de-AT", "de" },
+             Case { "pt-BR", "pt" },
+             Case { "EN_us", "en" },
+             Case { "zh-Hans-HK", "zh" },
+             Case { "zh-HK", "zh-TW" },
+             Case { "zh_hant_tw", "zh-TW" },
+             Case { "ZH_TW", "zh-TW" },
+             Case { "yue", "zh-TW" },
+             Case { "yue-Hans", "zh" },
+             Case { "fil", "en" },
+             Case { "", "en" },
+         })
+        EXPECT_EQ(tray_language(c.locale, languages), c.language) << c.locale;
+    EXPECT_EQ(tray_label("en-GB").quit, "Quit");
 }
 
 }
