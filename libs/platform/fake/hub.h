@@ -43,7 +43,7 @@ public:
     std::string address;   // of the hub
     std::string downloads; // of the direct downloads
 
-    // One for each request so far: port, path, range.
+    // One for each request so far: port, path, range, and "token" if it came with one.
     std::vector<std::string> requests() const
     {
         std::istringstream log { read_file(m_folder / "log").value_or("") };

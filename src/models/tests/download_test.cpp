@@ -62,7 +62,7 @@ protected:
     }
 
     TemporaryFolder const folder;
-    std::string content = std::string(12 * mb, '\0');
+    std::string content = std::string(4 * mb, '\0');
     DownloadTimes times { .pause = 1ms };
     Shell shell;
     DownloadReporter reporter { shell, { .model_id = "a" } };
@@ -78,40 +78,40 @@ TEST_F(Download, GoesOnWhereItStopped)
         char const* name;
         std::vector<std::string> faults;
         char const* error;               // none: the file is there
-        std::vector<std::string> ranges; // after 3 MB that were there
+        std::vector<std::string> ranges; // after 1 MB that were there
         std::size_t left = 0;            // of an unfinished file
     };
     Case const cases[] = {
-        { "all is well", { "ok" }, "", { "3000000-" } },
-        { "busy", { "status:503", "ok" }, "", { "3000000-", "3000000-" } },
-        { "broken off twice", { "break:2000000", "break:1000000", "ok" }, "", { "3000000-", "5000000-", "6000000-" } },
-        { "too long", { "length:5", "ok" }, "", { "3000000-", "3000000-" } },
-        { "too short", { "length:-5", "ok" }, "", { "3000000-", "3000000-" } },
-        { "another range", { "shift", "ok" }, "", { "3000000-", "all" } },
-        { "no ranges", { "norange" }, "", { "3000000-" } },
-        { "a login page", { "html" }, unfit, { "3000000-", "3000000-", "3000000-", "3000000-", "mirror" }, 3 * mb },
-        { "refused, but a mirror has it", { "status:404", "ok" }, "", { "3000000-", "mirror" } },
+        { "all is well", { "ok" }, "", { "1000000-" } },
+        { "busy", { "status:503", "ok" }, "", { "1000000-", "1000000-" } },
+        { "broken off twice", { "break:500000", "break:250000", "ok" }, "", { "1000000-", "1500000-", "1750000-" } },
+        { "too long", { "length:5", "ok" }, "", { "1000000-", "1000000-" } },
+        { "too short", { "length:-5", "ok" }, "", { "1000000-", "1000000-" } },
+        { "another range", { "shift", "ok" }, "", { "1000000-", "all" } },
+        { "no ranges", { "norange" }, "", { "1000000-" } },
+        { "a login page", { "html" }, unfit, { "1000000-", "1000000-", "1000000-", "1000000-", "mirror" }, mb },
+        { "refused, but a mirror has it", { "status:404", "ok" }, "", { "1000000-", "mirror" } },
         { "refused everywhere", { "status:403" },
             "Download failed from Hugging Face (server returned HTTP 403 Forbidden) and 1 mirror(s)",
-            { "3000000-", "mirror" }, 3 * mb },
+            { "1000000-", "mirror" }, mb },
     };
     for (auto const& c : cases) {
         fs::remove_all(folder / "models");
         fs::remove_all(repository() / "snapshots");
         fs::remove(blob());
-        write_file(incomplete(), content.substr(0, 3 * mb)).value();
+        write_file(incomplete(), content.substr(0, mb)).value();
         auto const result = download(c.faults);
         EXPECT_EQ(result ? "" : result.error().message, c.error) << c.name;
         EXPECT_EQ(ranges, c.ranges) << c.name;
         bool const from_mirror = result && c.ranges.back() == "mirror";
         auto const file = from_mirror ? folder / "models/a.bin" : repository() / "snapshots/c0ffee/a.bin";
         EXPECT_EQ(read_file(file).value_or("") == content, result.has_value()) << c.name;
-        EXPECT_EQ(fs::exists(incomplete()) ? fs::file_size(incomplete()) : 0, from_mirror ? 3 * mb : c.left) << c.name;
+        EXPECT_EQ(fs::exists(incomplete()) ? fs::file_size(incomplete()) : 0, from_mirror ? mb : c.left) << c.name;
         EXPECT_FALSE(fs::exists(folder / "models/a.bin.partial")) << c.name;
     }
 
     fs::remove(blob());
-    write_file(incomplete(), std::string(12 * mb, 'x')).value(); // A disk's fault, or another program's.
+    write_file(incomplete(), std::string(4 * mb, 'x')).value(); // A disk's fault, or another program's.
     EXPECT_TRUE(download({ "ok" }));
     EXPECT_EQ(read_file(blob()), content);
 }
@@ -130,18 +130,18 @@ TEST_F(Download, FillsOneFileFromSeveralStreams)
 TEST_F(Download, BeginsAnewWithAServerThatFellSilent)
 {
     times.silence = 2s;
-    write_file(incomplete(), content.substr(0, 3 * mb)).value();
-    auto const result = download({ "stall:1000000", "ok" });
+    write_file(incomplete(), content.substr(0, mb)).value();
+    auto const result = download({ "stall:500000", "ok" });
     EXPECT_TRUE(result) << result.error().message;
-    EXPECT_THAT(ranges, ElementsAre("3000000-", "4000000-"));
+    EXPECT_THAT(ranges, ElementsAre("1000000-", "1500000-"));
 }
 
 TEST_F(Download, EndsWithTheStopAndKeepsWhatItHas)
 {
-    write_file(incomplete(), content.substr(0, 3 * mb)).value();
+    write_file(incomplete(), content.substr(0, mb)).value();
     std::stop_source stop;
     auto const watch = shell.watch_events([&](ShellEvent const& event) {
-        if (parse_json<DownloadProgress>(event.json)->downloaded > 4 * mb)
+        if (parse_json<DownloadProgress>(event.json)->downloaded > 2 * mb)
             stop.request_stop();
     });
     std::thread events { [&] { // The shell's main thread is this one; the download has another.
@@ -152,8 +152,20 @@ TEST_F(Download, EndsWithTheStopAndKeepsWhatItHas)
     } };
     shell.run([] {});
     events.join();
-    EXPECT_GT(fs::file_size(incomplete()), 4 * mb);
-    EXPECT_THAT(ranges, ElementsAre("3000000-"));
+    EXPECT_GT(fs::file_size(incomplete()), 2 * mb);
+    EXPECT_THAT(ranges, ElementsAre("1000000-"));
+}
+
+TEST_F(Download, ShowsTheTokenToTheHubAlone)
+{
+    write_file(folder / "served/a.bin", "bytes").value();
+    FakeHub const hub { folder / "served" };
+    HubAccess const access { hub.address, folder / "cache", "hf_secret" };
+    EXPECT_TRUE(download_from_hub(access, { "org/name", "main", "a.bin" }, 4, reporter, times, {}).result);
+    auto const requests = hub.requests();
+    ASSERT_EQ(requests.size(), 2u);
+    EXPECT_THAT(requests[0], testing::EndsWith("bytes=0-0 token"));
+    EXPECT_THAT(requests[1], testing::Not(HasSubstr("token")));
 }
 
 TEST_F(Download, KeepsNothingOfAModelThatTheEngineCannotRun)

@@ -1,9 +1,12 @@
 #include "src/models/model_manager.h"
 
+#include "libs/platform/fake/hub.h"
 #include "libs/platform/fake/user_folders.h"
 #include "libs/shell/shell.h"
 #include "src/models/tests/gguf_file.h"
 #include "src/settings/settings.h"
+
+#include <thread>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -134,4 +137,30 @@ TEST_F(ModelManagerTest, LearnsFromTheEngine)
     EXPECT_TRUE(model->supports_language_selection);
     EXPECT_FALSE(model->supports_streaming);
     EXPECT_TRUE(model->supports_translation);
+}
+
+TEST_F(ModelManagerTest, ShowsADownloadUntilItEnds)
+{
+    auto const file = user.path() / "served/parakeet-unified-en-0.6b-Q8_0.gguf";
+    GgufFile().text("general.architecture", "kaldi").write(file);
+    fs::resize_file(file, 5'000'000);
+    FakeHub const hub { file.parent_path(), { "slow:1", "ok" } };
+    auto places = folders;
+    places.hub = HubAccess { hub.address, folders.hub_roots[0] };
+    auto const manager = ModelManager::create(shell, ModelManager::Selection::Stored, places).value();
+    auto const is_downloading = [&] { return manager->get_model_info(best_model)->is_downloading; };
+
+    std::thread download { [&] { EXPECT_TRUE(manager->download_model(best_model)) << "a cancel is no failure"; } };
+    while (hub.requests().size() < 2) // The second one is for the bytes.
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    manager->rescan(); // It looks at the disk, as the end of another download does.
+    EXPECT_TRUE(is_downloading());
+    EXPECT_TRUE(manager->delete_model(best_model)); // The download would bring it back.
+    download.join();
+    EXPECT_FALSE(is_downloading());
+    EXPECT_FALSE(manager->get_model_info(best_model)->is_downloaded);
+
+    EXPECT_TRUE(manager->download_model(best_model));
+    EXPECT_TRUE(manager->get_model_path(best_model));
+    EXPECT_FALSE(is_downloading());
 }
