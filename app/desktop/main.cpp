@@ -38,6 +38,7 @@ static void set_up(Shell& shell, CliArgs const& args)
     open_windows(shell); // First: the main page begins to load while the rest is made.
     initialize_core_logic(shell, args);
     open_input(shell);
+    open_desktop_shortcuts(shell);
     shell.spawn([&shell] { warm_compute_device_cache(shell); });
     // Else the first dictation waits for it with the microphone closed, and loses its first word. The page comes first.
     shell

@@ -8,6 +8,7 @@
 #include "libs/shell/gtk/gtk_opener.h"
 #include "libs/shell/gtk/gtk_windows.h"
 #include "libs/shell/gtk/session_bus.h"
+#include "libs/shell/gtk/shortcut_portal.h"
 #include "libs/shell/gtk/status_notifier.h"
 #include "libs/shell/gtk/web_context.h"
 #include "src/commands/page_services.h"
@@ -17,6 +18,8 @@
 #include "src/languages/system_languages.h"
 #include "src/shortcut/shortcut.h"
 #include "src/start/environment.h"
+
+#include <cstdlib>
 
 namespace sorvek {
 
@@ -92,6 +95,12 @@ void open_tray_icon(Shell& shell)
         shell.manage<TrayIcon>(icon);
         request_tray_sync(shell);
     }).keep();
+}
+
+void open_desktop_shortcuts(Shell& shell)
+{
+    if (std::getenv("WAYLAND_DISPLAY"))
+        shell.manage<DesktopShortcuts>(std::make_shared<ShortcutPortal>(executable_folder() / "sorvek"));
 }
 
 }

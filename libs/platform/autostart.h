@@ -12,6 +12,9 @@ Result<> set_autostart(std::filesystem::path const& program, bool enabled);
 Result<> set_autostart(bool enabled);
 Result<bool> autostart_is_enabled();
 
+// Writes a desktop file that no menu shows into this folder: some services only know programs that have one.
+Result<> write_hidden_desktop_file(std::filesystem::path const& folder, std::filesystem::path const& program);
+
 // As set_autostart(), but a failure is only logged: the user's setting holds all the same.
 void apply_autostart_setting(bool enabled);
 

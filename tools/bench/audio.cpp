@@ -12,7 +12,6 @@
 #include <thread>
 
 #include <benchmark/benchmark.h>
-#include <sys/resource.h>
 
 namespace sorvek {
 
@@ -146,17 +145,8 @@ static void audio_closed(benchmark::State& state)
     Recordings recordings { false };
     recordings.start();
     recordings.stop();
-    std::this_thread::sleep_for(100ms);
-    auto const waits = [] {
-        rusage usage;
-        getrusage(RUSAGE_SELF, &usage);
-        return static_cast<double>(usage.ru_nvcsw);
-    };
-    for (auto _ : state) {
-        auto const before = waits();
-        std::this_thread::sleep_for(2s);
-        state.counters["wakeups"] = waits() - before - 1; // without this sleep
-    }
+    for (auto _ : state)
+        state.counters["wakeups"] = wakeups_at_rest();
 }
 BENCHMARK(audio_closed)->Unit(benchmark::kMillisecond)->Iterations(1);
 

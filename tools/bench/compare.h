@@ -2,6 +2,9 @@
 #include <benchmark/benchmark.h>
 
 #include <chrono>
+#include <thread>
+
+#include <sys/resource.h>
 
 namespace sorvek {
 
@@ -26,6 +29,20 @@ void compare(benchmark::State& state, auto measured, auto yardstick)
         both[1] += Time::now() - middle;
     }
     state.counters["ratio"] = both[0] / both[1];
+}
+
+// How often the program's threads wake up in two seconds in which it has nothing to do.
+inline double wakeups_at_rest()
+{
+    auto const waits = [] {
+        rusage usage;
+        getrusage(RUSAGE_SELF, &usage);
+        return usage.ru_nvcsw;
+    };
+    std::this_thread::sleep_for(std::chrono::milliseconds { 100 });
+    auto const before = waits();
+    std::this_thread::sleep_for(std::chrono::seconds { 2 });
+    return static_cast<double>(waits() - before - 1); // without this sleep
 }
 
 }

@@ -32,6 +32,18 @@ namespace {
             return std::unexpected(own_folder.error());
         return own_folder->parent_path() / "autostart/dev.sorvek.Sorvek.desktop";
     }
+
+    Result<> write_entry(
+        std::filesystem::path const& entry, std::filesystem::path const& program, std::string_view further_lines)
+    {
+        auto const content = fmt::format("[Desktop Entry]\nType=Application\nName=Sorvek\nExec={}\nTerminal=false\n{}",
+            exec_value(program.native()), further_lines);
+        if (read_file(entry) == content)
+            return {};
+        std::error_code error;
+        std::filesystem::create_directories(entry.parent_path(), error);
+        return write_file(entry, content);
+    }
 }
 
 Result<> set_autostart(std::filesystem::path const& program, bool enabled)
@@ -46,12 +58,7 @@ Result<> set_autostart(std::filesystem::path const& program, bool enabled)
         return error ? fail(Error::Kind::Unavailable, fmt::format("removing {}: {}", entry.native(), error.message()))
                      : Result<> {};
     }
-    auto const content = fmt::format(
-        "[Desktop Entry]\nType=Application\nName=Sorvek\nExec={}\nTerminal=false\n", exec_value(program.native()));
-    if (read_file(entry) == content)
-        return {};
-    std::filesystem::create_directories(entry.parent_path(), error);
-    return write_file(entry, content);
+    return write_entry(entry, program, "");
 }
 
 Result<> set_autostart(bool enabled) { return set_autostart(executable_folder() / "sorvek", enabled); }
@@ -63,6 +70,11 @@ Result<bool> autostart_is_enabled()
         return std::unexpected(entry.error());
     std::error_code error;
     return exists(*entry, error);
+}
+
+Result<> write_hidden_desktop_file(std::filesystem::path const& folder, std::filesystem::path const& program)
+{
+    return write_entry(folder / "dev.sorvek.Sorvek.desktop", program, "NoDisplay=true\n");
 }
 
 void apply_autostart_setting(bool enabled)

@@ -459,8 +459,9 @@ Result<std::unique_ptr<Keyboard>> open_x11_keyboard()
         return std::unexpected(keymap.error());
     if (std::getenv("WAYLAND_DISPLAY")) {
         log_warn(log_target,
-            "This is a Wayland session: shortcuts and typing reach X11 applications only. Starting the program again "
-            "with --toggle-transcription always works");
+            "This is a Wayland session: shortcuts and typing reach X11 applications only. With \"Desktop\" as keyboard "
+            "implementation, shortcuts work everywhere; so does starting the program again with "
+            "--toggle-transcription");
     }
     return std::make_unique<X11Keyboard>(std::move(*hearing), std::move(*taking), std::move(*keymap));
 }

@@ -1,0 +1,205 @@
+#include "libs/shell/gtk/shortcut_portal.h"
+
+#include "libs/base/log.h"
+#include "libs/shell/gtk/glib.h"
+
+#include <algorithm>
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+namespace sorvek {
+namespace {
+
+    void turn_until(auto const& done)
+    {
+        while (!done())
+            g_main_context_iteration(nullptr, TRUE);
+    }
+
+    constexpr auto portal_path = "/org/freedesktop/portal/desktop";
+    constexpr auto interfaces = R"xml(<node>
+        <interface name="org.freedesktop.portal.GlobalShortcuts">
+            <method name="CreateSession">
+                <arg type="a{sv}" direction="in"/><arg type="o" direction="out"/>
+            </method>
+            <method name="BindShortcuts">
+                <arg type="o" direction="in"/><arg type="a(sa{sv})" direction="in"/><arg type="s" direction="in"/>
+                <arg type="a{sv}" direction="in"/><arg type="o" direction="out"/>
+            </method>
+            <property name="version" type="u" access="read"/>
+        </interface>
+        <interface name="org.freedesktop.host.portal.Registry">
+            <method name="Register"><arg type="s" direction="in"/><arg type="a{sv}" direction="in"/></method>
+        </interface>
+        <interface name="org.freedesktop.portal.Session"><method name="Close"/></interface>
+    </node>)xml";
+
+    // The desktop's side. It notes what it is asked, and answers as the test says.
+    class FakePortal {
+    public:
+        explicit FakePortal(bool is_old = false)
+            : m_is_old(is_old)
+            , m_node(g_dbus_node_info_new_for_xml(interfaces, nullptr))
+        {
+            GlibPtr<char> const address { g_dbus_address_get_for_bus_sync(G_BUS_TYPE_SESSION, nullptr, nullptr) };
+            m_bus.reset(g_dbus_connection_new_for_address_sync(address.get(),
+                static_cast<GDBusConnectionFlags>(
+                    G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT | G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION),
+                nullptr, nullptr, nullptr));
+            for (int i = 0; i < 2; ++i)
+                serve(portal_path, i);
+            serve(session_path, 2);
+            m_name = g_bus_own_name_on_connection(m_bus.get(), "org.freedesktop.portal.Desktop",
+                G_BUS_NAME_OWNER_FLAGS_NONE, nullptr, nullptr, nullptr, nullptr);
+        }
+        ~FakePortal()
+        {
+            g_bus_unown_name(m_name);
+            g_dbus_connection_close_sync(m_bus.get(), nullptr, nullptr);
+        }
+        FakePortal(FakePortal const&) = delete;
+        FakePortal& operator=(FakePortal const&) = delete;
+
+        void send(char const* signal, char const* id)
+        {
+            g_dbus_connection_emit_signal(m_bus.get(), nullptr, portal_path, "org.freedesktop.portal.GlobalShortcuts",
+                signal, g_variant_new("(osta{sv})", session_path, id, guint64 { 0 }, nullptr), nullptr);
+        }
+
+        std::string asked;
+        guint32 answer = 0; // 1: the user declines.
+
+    private:
+        static constexpr auto session_path = "/org/freedesktop/portal/desktop/session/sorvek";
+
+        void serve(char const* path, int interface)
+        {
+            static GDBusInterfaceVTable const functions { .method_call = on_call,
+                .get_property = [](GDBusConnection*, char const*, char const*, char const*, char const*, GError**,
+                                    void*) { return g_variant_new_uint32(1); },
+                .set_property = nullptr,
+                .padding = {} };
+            g_dbus_connection_register_object(
+                m_bus.get(), path, m_node->interfaces[interface], &functions, this, nullptr, nullptr);
+        }
+        static void on_call(GDBusConnection*, char const* sender, char const*, char const*, char const* method,
+            GVariant* arguments, GDBusMethodInvocation* call, void* data)
+        {
+            auto& portal = *static_cast<FakePortal*>(data);
+            std::string_view const name = method;
+            GlibPtr<GVariant> const text { name == "BindShortcuts" ? g_variant_get_child_value(arguments, 1)
+                                                                   : g_variant_ref(arguments) };
+            GlibPtr<char> const printed { g_variant_print(text.get(), FALSE) };
+            portal.asked += fmt::format("{} ", method);
+            if (name == "BindShortcuts" || (portal.m_is_old && name == "CreateSession"))
+                portal.asked += fmt::format("{} ", printed.get());
+            if (name != "BindShortcuts" && name != "CreateSession")
+                return g_dbus_method_invocation_return_value(call, nullptr);
+
+            GlibPtr<GVariant> const options { g_variant_get_child_value(
+                arguments, g_variant_n_children(arguments) - 1) };
+            char const* token = nullptr;
+            g_variant_lookup(options.get(), "handle_token", "&s", &token);
+            std::string caller = sender + 1;
+            std::ranges::replace(caller, '.', '_');
+            auto const request = fmt::format("{}/request/{}/{}", portal_path, caller, token);
+            g_dbus_method_invocation_return_value(call, g_variant_new("(o)", request.c_str()));
+
+            GVariantBuilder results;
+            g_variant_builder_init(&results, G_VARIANT_TYPE_VARDICT);
+            if (name == "CreateSession")
+                g_variant_builder_add(&results, "{sv}", "session_handle", g_variant_new_string(session_path));
+            if (name == "BindShortcuts" || portal.m_is_old)
+                g_variant_builder_add(&results, "{sv}", "shortcuts", g_variant_new("a(sa{sv})", nullptr));
+            g_dbus_connection_emit_signal(portal.m_bus.get(), sender, request.c_str(), "org.freedesktop.portal.Request",
+                "Response", g_variant_new("(ua{sv})", name == "BindShortcuts" ? portal.answer : 0, &results), nullptr);
+        }
+
+        bool const m_is_old; // It takes the shortcuts with CreateSession.
+        GDBusNodeInfo* const m_node;
+        GlibPtr<GDBusConnection> m_bus;
+        guint m_name = 0;
+    };
+
+    struct Warnings : LogSink {
+        bool passes(LogLevel level, std::string_view) const override { return level <= LogLevel::Warn; }
+        void write(LogRecord const& record) override { text += record.message; }
+        std::string text;
+    };
+
+    class Portal : public testing::Test {
+    protected:
+        Portal() { set_log_sinks({ warnings }); }
+        ~Portal() override { set_log_sinks({}); }
+        std::unique_ptr<ShortcutPortal> open()
+        {
+            auto portal = std::make_unique<ShortcutPortal>("/bin/true");
+            portal->listen([this](std::string const& id, bool is_pressed) { heard += (is_pressed ? "+" : "-") + id; });
+            return portal;
+        }
+        std::shared_ptr<Warnings> const warnings = std::make_shared<Warnings>();
+        std::string heard;
+        DesktopShortcuts::Shortcut const f9 { "F9", "Transcribe", { {}, Key::F9 } };
+        DesktopShortcuts::Shortcut const read { "Read", "Read Aloud", { Modifiers::CTRL_LEFT, Key::PageUp } };
+    };
+
+    TEST_F(Portal, HearsEachPressOnceAndItsRelease)
+    {
+        FakePortal desktop;
+        auto const portal = open();
+        portal->set({ f9 });
+        portal->set({ f9, read }); // One session for both.
+        turn_until([&] { return desktop.asked.ends_with("] "); });
+        EXPECT_EQ(desktop.asked,
+            "Register CreateSession BindShortcuts "
+            "[('F9', {'description': <'Transcribe'>, 'preferred_trigger': <'F9'>}), "
+            "('Read', {'description': <'Read Aloud'>, 'preferred_trigger': <'CTRL+Page_Up'>})] ");
+        turn_until([&] { return !warnings->text.empty(); }); // The answer names no keys.
+        EXPECT_EQ(std::exchange(warnings->text, {}),
+            "The desktop has no keys for Transcribe, Read Aloud: choose some in its settings");
+        for (auto const* signal : { "Activated", "Activated", "Activated", "Deactivated", "Activated" })
+            desktop.send(signal, "F9");
+        turn_until([&] { return heard == "+F9-F9+F9"; });
+
+        // What is held counts as released once its session ends.
+        desktop.asked.clear();
+        desktop.answer = 1;
+        portal->set({ read });
+        turn_until([&] { return desktop.asked.ends_with("] "); });
+        EXPECT_TRUE(desktop.asked.starts_with("Close CreateSession BindShortcuts [('Read'")) << desktop.asked;
+        EXPECT_EQ(heard, "+F9-F9+F9-F9");
+        turn_until([&] { return !warnings->text.empty(); });
+        EXPECT_EQ(warnings->text, "The user or the desktop has declined the shortcuts for Read Aloud");
+    }
+
+    TEST_F(Portal, GetsItsShortcutsAgainWhenItComesBack)
+    {
+        auto desktop = std::make_unique<FakePortal>(true);
+        auto const portal = open();
+        portal->set({ f9 });
+        turn_until([&] { return desktop->asked.ends_with(",) "); });
+        desktop->send("Activated", "F9");
+        turn_until([&] { return heard == "+F9"; });
+        desktop.reset();
+        turn_until([&] { return heard == "+F9-F9"; });
+
+        desktop = std::make_unique<FakePortal>(true);
+        turn_until([&] { return desktop->asked.ends_with(",) "); });
+        EXPECT_EQ(desktop->asked.find("BindShortcuts"), desktop->asked.npos); // It would open the desktop's settings.
+        desktop->send("Activated", "F9");
+        turn_until([&] { return heard == "+F9-F9+F9"; });
+    }
+
+    TEST_F(Portal, IsMissed)
+    {
+        auto const portal = open();
+        EXPECT_TRUE(portal->check());
+        turn_until([&] { return !portal->check(); });
+        EXPECT_EQ(portal->check().error().message,
+            "This desktop offers programs no shortcuts. Bind \"sorvek --toggle-transcription\" to a key in its "
+            "settings.");
+    }
+
+}
+}
