@@ -14,6 +14,14 @@ namespace sorvek {
 namespace {
     constexpr char32_t replacement = 0xFFFD;
 
+    bool is_ascii(std::string_view text)
+    {
+        unsigned char all = 0; // Without a way out in the middle the compiler takes many bytes at a time.
+        for (auto const c : text)
+            all |= static_cast<unsigned char>(c);
+        return all < 0x80;
+    }
+
     char ascii_lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + ('a' - 'A')) : c; }
 
     using CaseMapping = void(char const*, std::uint32_t, icu::StringPiece, icu::ByteSink&, icu::Edits*, UErrorCode&);
@@ -100,7 +108,11 @@ bool is_alphanumeric(char32_t c)
 bool is_upper_case(char32_t c) { return u_isUUppercase(static_cast<UChar32>(c)); }
 bool is_lower_case(char32_t c) { return u_isULowercase(static_cast<UChar32>(c)); }
 
-std::string to_lower(std::string_view text) { return map_case(icu::CaseMap::utf8ToLower, text); }
+std::string to_lower(std::string_view text)
+{
+    // Ten times as fast, and most texts are searched in this way.
+    return is_ascii(text) ? to_ascii_lower(text) : map_case(icu::CaseMap::utf8ToLower, text);
+}
 
 std::string to_upper(std::string_view text) { return map_case(icu::CaseMap::utf8ToUpper, text); }
 
@@ -143,6 +155,23 @@ std::vector<std::string_view> split_at_white_space(std::string_view text)
         text = rest;
     }
     return words;
+}
+
+std::size_t count_words(std::string_view text)
+{
+    std::size_t count = 0;
+    auto is_inside = false;
+    while (!text.empty()) {
+        char32_t c = static_cast<unsigned char>(text.front());
+        if (c < 0x80)
+            text.remove_prefix(1);
+        else
+            c = take_code_point(text);
+        auto const is_word = !is_white_space(c);
+        count += is_word && !is_inside;
+        is_inside = is_word;
+    }
+    return count;
 }
 
 std::string to_ascii_lower(std::string_view text)

@@ -28,6 +28,7 @@ std::string_view trim(std::string_view);
 std::string_view trim_start(std::string_view);
 std::string_view trim_end(std::string_view);
 std::vector<std::string_view> split_at_white_space(std::string_view); // the words, none of them empty
+std::size_t count_words(std::string_view);                            // how many these are
 
 // Letters, digits and numerals of all scripts, by Unicode's properties.
 bool is_alphabetic(char32_t);

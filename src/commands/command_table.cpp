@@ -9,6 +9,8 @@
 #include "src/delivery/paste.h"
 #include "src/desktop/overlay.h"
 #include "src/dictation/cancel.h"
+#include "src/history/history_export.h"
+#include "src/history/history_stats.h"
 #include "src/models/model_manager.h"
 #include "src/reader/reader.h"
 #include "src/reader/voices.h"
@@ -244,12 +246,12 @@ std::span<Command const> command_table()
         task("get_language_status", "The language transcription on `model_id` will use, for the picker.",
             { "model_id" }, get_language_status),
         task("unload_model_manually", "", {}, unload_model_manually),
-        task("get_history_entries", "", { "cursor", "limit", secret("query"), "saved_only" },
-            not_available<Result<PaginatedHistory>(
-                std::optional<std::int64_t>, std::optional<std::uint64_t>, std::optional<std::string>, bool)>),
-        task("toggle_history_entry_saved", "", { "id" }, not_available<Result<>(std::int64_t)>),
-        task("get_audio_file_path", "", { "file_name" }, not_available<Result<std::string>(std::string)>),
-        task("delete_history_entry", "", { "id" }, not_available<Result<>(std::int64_t)>),
+        task("get_history_entries", "", { "cursor", "limit", secret("query"), "saved_only" }, get_history_entries),
+        task("toggle_history_entry_saved", "", { "id" },
+            [](State<HistoryManager> history, std::int64_t id) { return history->toggle_entry_saved(id); }),
+        task("get_audio_file_path", "", { "file_name" }, get_audio_file_path),
+        task("delete_history_entry", "", { "id" },
+            [](State<HistoryManager> history, std::int64_t id) { return history->delete_entry(id); }),
         command("retry_history_entry_transcription",
             "Queues the entry to be transcribed again with the current model. Its\n"
             "progress and outcome arrive as `TranscriptionJob` events.",
@@ -267,10 +269,12 @@ std::span<Command const> command_table()
         task("update_recording_retention_period", "", { "period" }, update_recording_retention_period),
         task("update_text_retention_period", "", { "period" }, update_text_retention_period),
         command("change_history_paused_setting", "", { "paused" }, change<&AppSettings::history_paused>),
-        task("get_history_stats", "", {}, not_available<Result<HistoryStats>()>),
+        task("get_history_stats", "", {}, [](State<HistoryManager> history) { return count_dictations(*history); }),
         task("export_history", "Writes the entries shown to `path` (`.md` or `.txt`); returns how many.",
             { "path", secret("query"), "saved_only" },
-            not_available<Result<std::uint64_t>(std::string, std::string, bool)>),
+            [](State<HistoryManager> history, std::string path, std::string query, bool saved_only) {
+                return export_history(*history, { std::move(query), saved_only }, path);
+            }),
         command("read_text_aloud", "", { secret("text") }, read_text_aloud),
         command("control_reader", "", { "action" }, control_reader),
         command("get_reader_status", "", {}, get_reader_status),

@@ -2,6 +2,7 @@
 #include "libs/base/text.h"
 
 #include <algorithm>
+#include <array>
 
 #include <fmt/format.h>
 #include <sqlite3.h>
@@ -56,6 +57,25 @@ std::int64_t Database::integer(std::string_view sql, std::initializer_list<SqlVa
     if (!result)
         fail({ Error::Kind::NotFound, "Query returned no rows" });
     return result.value_or(0);
+}
+
+void Database::add_test(char const* name, Test test)
+{
+    if (m_failure)
+        return;
+    auto const run_test = [](sqlite3_context* context, int count, sqlite3_value** values) {
+        std::array<std::string_view, 8> texts;
+        auto const used = std::min(texts.size(), static_cast<std::size_t>(count));
+        for (std::size_t i = 0; i < used; ++i)
+            if (auto const* text = reinterpret_cast<char const*>(sqlite3_value_text(values[i])))
+                texts[i] = { text, static_cast<std::size_t>(sqlite3_value_bytes(values[i])) };
+        sqlite3_result_int(context, (*static_cast<Test*>(sqlite3_user_data(context)))({ texts.data(), used }));
+    };
+    if (sqlite3_create_function_v2(m_connection, name, -1, SQLITE_UTF8 | SQLITE_DETERMINISTIC,
+            new Test { std::move(test) }, run_test, nullptr, nullptr,
+            [](void* kept) { delete static_cast<Test*>(kept); })
+        != SQLITE_OK)
+        fail_by_sqlite();
 }
 
 std::int64_t Database::last_id() const { return m_failure ? 0 : sqlite3_last_insert_rowid(m_connection); }

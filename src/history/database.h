@@ -8,6 +8,7 @@
 #include <functional>
 #include <initializer_list>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <variant>
@@ -85,6 +86,9 @@ public:
     // Runs a statement whose only row has an integer named "value".
     std::int64_t integer(std::string_view sql, std::initializer_list<SqlValue> values = {});
     std::int64_t last_id() const; // of the last row that was inserted
+    // Gives the statements that follow a test of their own. It gets its arguments as texts, empty ones for NULL.
+    using Test = std::function<bool(std::span<std::string_view const>)>;
+    void add_test(char const* name, Test);
 
     // Malformed: the file is damaged or no database. Unavailable: locked, no room, no rights.
     Result<> result() const;

@@ -193,6 +193,42 @@ Result<HistoryEntry> HistoryManager::update_entry_transcription(std::int64_t id,
     return std::move(*entry);
 }
 
+Result<> HistoryManager::toggle_entry_saved(std::int64_t id) const
+{
+    auto is_saved = false;
+    auto const done = work_on([&](Database& database) {
+        is_saved
+            = database.integer(
+                  "UPDATE transcription_history SET saved = NOT saved WHERE id = ?1 RETURNING saved AS value", { id })
+            != 0;
+    });
+    if (!done)
+        return done;
+    log_debug(log_target, "Toggled saved status for entry {}: {}", id, is_saved);
+    emit_typed_event(m_shell, HistoryUpdatePayload { history_update::Toggled { id } });
+    return {};
+}
+
+Result<> HistoryManager::delete_entry(std::int64_t id) const
+{
+    auto const done = work_on([&](Database& database) {
+        database.run("BEGIN IMMEDIATE");
+        std::string recording;
+        database.run("SELECT file_name FROM transcription_history WHERE id = ?1", { id },
+            [&](SqlRow& row) { recording = row.text("file_name"); });
+        if (!database.result())
+            return;
+        delete_recording(m_recordings_dir, recording); // First, or the next start could find it and bring it back.
+        database.run("DELETE FROM transcription_history WHERE id = ?1", { id });
+        database.run("COMMIT");
+    });
+    if (!done)
+        return done;
+    log_debug(log_target, "Deleted history entry with id: {}", id);
+    emit_typed_event(m_shell, HistoryUpdatePayload { history_update::Deleted { id } });
+    return {};
+}
+
 Result<> HistoryManager::cleanup_history(std::chrono::system_clock::time_point now) const
 {
     constexpr std::string_view dictations = "saved = 0 AND source_name IS NULL";

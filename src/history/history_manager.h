@@ -40,6 +40,11 @@ public:
         std::optional<std::string> const& post_processed_text, std::optional<std::string> const& post_process_prompt,
         std::optional<TranscriptLanguage> const&) const;
 
+    // Stars an entry, or takes its star away.
+    Result<> toggle_entry_saved(std::int64_t id) const;
+    // Deletes an entry with its recording. One that is gone already is no failure.
+    Result<> delete_entry(std::int64_t id) const;
+
     // Deletes what the user doesn't want to keep any longer. Pages aren't told. Entries that are starred or come from
     // files stay.
     Result<> cleanup_history(std::chrono::system_clock::time_point now = std::chrono::system_clock::now()) const;
