@@ -56,6 +56,7 @@ writeFileSync(join(out, "pages_table.inc"), table);
 // Folders count too: they change when a file comes or goes.
 const sources = readdirSync(here).filter((name) => /\.(html|json|ts|mjs)$/.test(name)).map((name) => join(here, name));
 sources.push(resolve(here, "../CMakeLists.txt")); // has the version
+sources.push(resolve(here, "../src/catalog/catalog.json"));
 for (const folder of ["src", "public"]) walk(join(here, folder), (path) => sources.push(path));
 const escaped = sources.filter((path) => !path.endsWith(".test.ts")).map((path) => path.replaceAll(" ", "\\ "));
 writeFileSync(join(out, "pages.d"), `${join(out, "pages.bin")}: ${escaped.join(" \\\n  ")}\n`);

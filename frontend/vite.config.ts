@@ -19,7 +19,7 @@ const standIn: Plugin = {
 export default defineConfig({
   plugins: [react(), tailwindcss(), standIn],
   define: { "import.meta.env.PROGRAM_VERSION": JSON.stringify(version) },
-  server: { port: 1420, strictPort: true },
+  server: { port: 1420, strictPort: true, fs: { allow: [".."] } }, // The catalog of models is the program's own.
   build: {
     target: "safari18", // WebKitGTK's own age
     modulePreload: { polyfill: false },

@@ -4,11 +4,12 @@
  *
  *     http://localhost:1420/?theme=dark&experimental_enabled=true&language=ar&os=macos&refuse=change_vad_backend_setting
  *
- * In the overlay it plays one state:
+ * `locked` in it is a file that is being transcribed, which keeps the model. In the overlay it plays one state:
  *
  *     http://localhost:1420/src/overlay/?state=streaming&theme=dark&position=top&language=ar
  */
 import type { AvailableAccelerators, KeyboardDiagnosticReport, Notice, ReaderStatus } from "../src/bindings";
+import { modelCommands, transcribe } from "./models";
 import { settings } from "./settings";
 
 const address = new URLSearchParams(location.search);
@@ -24,7 +25,8 @@ Object.assign(settings, {
 });
 for (const [key, text] of address) {
   const old = settings[key as keyof typeof settings];
-  if (old !== undefined)
+  if (Array.isArray(old)) Object.assign(settings, { [key]: text.split(",") });
+  else if (old !== undefined)
     Object.assign(settings, { [key]: typeof old === "boolean" || typeof old === "number" ? JSON.parse(text) : text });
 }
 
@@ -91,7 +93,7 @@ const answers: Record<string, (args: any) => unknown> = {
   get_log_dir_path: () => "/home/somebody/.local/state/dev.sorvek.Sorvek/logs",
   get_active_notices: () => [],
   "app|version": () => "1.0.0",
-  get_retired_models: () => [],
+  ...modelCommands(settings, emit),
   get_windows_microphone_permission_status: () => ({ supported: true, overall_access: "allowed" }),
   get_reader_status: () => reader,
   control_reader: ({ action }) => {
@@ -130,7 +132,7 @@ Object.defineProperty(window, "webkit", {
           return JSON.stringify({ value: (await carryOut(JSON.parse(args))) ?? null });
         },
       },
-      ready: { postMessage: () => (isOverlay ? play(address.get("state") ?? "recording") : writeLog()) },
+      ready: { postMessage: () => (isOverlay ? play(address.get("state") ?? "recording") : playMain()) },
       log: { postMessage: () => {} },
       clicks: { postMessage: () => {} },
     },
@@ -139,6 +141,11 @@ Object.defineProperty(window, "webkit", {
 
 // Also a language whose texts aren't there yet: its direction is.
 if (language) void import("../src/i18n").then(({ default: i18n }) => i18n.changeLanguage(language));
+
+function playMain() {
+  writeLog();
+  if (address.has("locked")) transcribe(emit);
+}
 
 function writeLog() {
   let lines = 0;

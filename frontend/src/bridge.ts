@@ -84,6 +84,15 @@ export async function result<T>(name: string, args?: Arguments): Promise<Result<
   }
 }
 
+/** Also a program that can't answer becomes a value. */
+export async function attempt<T>(call: () => Promise<Result<T>>): Promise<Result<T>> {
+  try {
+    return await call();
+  } catch (error) {
+    return { status: "error", error: error instanceof Error ? error.message : String(error) };
+  }
+}
+
 /** For a command that returns nothing. */
 export async function nothing(name: string, args?: Arguments): Promise<void> {
   await invoke(name, args);

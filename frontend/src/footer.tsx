@@ -1,12 +1,15 @@
 import { useEffect, useState } from "react";
 import { invoke } from "./bridge";
+import { ModelSelector } from "./models/model_selector";
 import { NoticeSummaryButton } from "./notices/notice_panel";
 
 /** The bar below every section. */
 export function Footer() {
   return (
     <footer className="flex items-center justify-between border-t border-line px-4 py-3 text-xs text-ink-2">
-      <div className="flex items-center gap-4"></div>
+      <div className="flex min-w-0 items-center gap-4">
+        <ModelSelector />
+      </div>
       <div className="flex items-center gap-2">
         <Version />
         <NoticeSummaryButton />

@@ -7,6 +7,7 @@ import { Footer } from "./footer";
 import i18n, { showLanguage } from "./i18n";
 import { getLanguageDirection } from "./languages";
 import { followJobs } from "./models/jobs";
+import { followModels } from "./models/store";
 import { showScreen, useNavigation } from "./navigation";
 import { NoticePanel } from "./notices/notice_panel";
 import { SecureInputBanner } from "./notices/secure_input_banner";
@@ -34,7 +35,7 @@ function SettingsLayout() {
   const id = useNavigation((state) => state.section);
   const section = sections.find((section) => section.id === id) ?? sections[0];
   const content = useRef<HTMLElement>(null);
-  useLayoutEffect(() => content.current?.scrollTo(0, 0), [section]); // Each section begins at its top.
+  useLayoutEffect(() => void content.current?.scrollTo(0, 0), [section]); // Each section begins at its top.
   useEffect(refuseSelection, []);
   return (
     <div dir={getLanguageDirection(i18n.language)} className="flex h-screen cursor-default flex-col">
@@ -43,7 +44,7 @@ function SettingsLayout() {
         {section && (
           // What has the focus is scrolled clear of a notice.
           <main ref={content} aria-label={t(section.label)} className="flex-1 scroll-pb-40 overflow-y-auto">
-            <div className="mx-auto flex flex-col items-center gap-4 p-4">
+            <div className="mx-auto flex min-h-full flex-col items-center gap-4 p-4">
               <SecureInputBanner />
               <RenderErrorBoundary key={section.id} context={section.id}>
                 <Suspense>
@@ -77,6 +78,7 @@ function refuseSelection() {
 export async function startMainWindow(draw: () => void) {
   window.addEventListener("keydown", toggleDebugModeByKey);
   followNotices();
+  followModels();
   followJobs();
   listen("settings-write-outcome", tellWhetherSettingsAreSaved);
   const settingsRead = followSettings();

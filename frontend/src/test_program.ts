@@ -19,4 +19,4 @@ export const program = {
   sorvek: { window: "main", platform: "windows", osType: "windows", arch: "x86_64", deliver: (_events: string) => {} },
   webkit: { messageHandlers: { invoke: { postMessage: invoke } } },
 };
-Object.assign(globalThis, { window: program });
+Object.assign(globalThis, { window: program, document: { documentElement: {} } });

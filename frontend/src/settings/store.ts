@@ -8,7 +8,8 @@
 import { create } from "zustand";
 import { useShallow } from "zustand/react/shallow";
 import { type BindingResponse, commands } from "../bindings";
-import { listen, type Result } from "../bridge";
+import { attempt, listen, type Result } from "../bridge";
+import { coalesced } from "../coalesced";
 import { notify } from "../notices/store";
 import { refreshDevices } from "./devices";
 import { type SettingKey, type Settings, settingCommands } from "./setting_commands";
@@ -52,24 +53,14 @@ export const wereSettingsRead = () => useStore.getState().settings !== null;
 export const useWereSettingsRead = () => useStore((state) => state.settings !== null);
 
 let record: Settings | null = null;
-let reading: Promise<boolean> | undefined;
-let nextReading: Promise<boolean> | undefined;
 
 /** Reads the settings. What the program changed before this call is there once the promise is fulfilled. */
 export async function refreshSettings(): Promise<void> {
   await read();
 }
 
-/** Reads asked for during a reading become one, after it. False if the program didn't answer. */
-function read(): Promise<boolean> {
-  if (!reading) return (reading = readNow().finally(() => (reading = undefined)));
-  return (nextReading ??= reading.then(() => {
-    nextReading = undefined;
-    return read();
-  }));
-}
-
-async function readNow() {
+/** False if the program didn't answer. */
+const read = coalesced(async () => {
   const reply = await attempt(commands.getAppSettings);
   if (reply.status === "error") {
     console.error("Failed to load settings:", reply.error);
@@ -78,7 +69,7 @@ async function readNow() {
   record = withDeviceNames(reply.data as Settings);
   publish();
   return true;
-}
+});
 
 /** Where the desktop chooses the device, the record has none. In the lists it is the one named "Default". */
 const withDeviceNames = (settings: Settings): Settings => ({
@@ -163,15 +154,6 @@ function setUpdating(key: string, isUpdating: boolean) {
   if (updating.has(key) === isUpdating) return;
   const others = [...updating].filter((other) => other !== key);
   useStore.setState({ updating: new Set(isUpdating ? [...others, key] : others) });
-}
-
-/** Also a program that can't answer becomes a value. */
-async function attempt<T>(call: () => Promise<Result<T>>): Promise<Result<T>> {
-  try {
-    return await call();
-  } catch (error) {
-    return { status: "error", error: error instanceof Error ? error.message : String(error) };
-  }
 }
 
 /** Tells the user of a refusal, in the program's words. */

@@ -1,0 +1,154 @@
+/**
+ * The models that the program knows from the start, the same ones as in the program itself, and what they are worth to
+ * somebody. It takes a while to read: only code that is loaded when it is needed imports this module.
+ */
+import { useEffect, useMemo } from "react";
+import { create } from "zustand";
+import catalogFile from "../../../src/catalog/catalog.json";
+import { commands, type ModelInfo } from "../bindings";
+import { useSettings } from "../settings/store";
+import { gradeOf, type Grade, unmeasured, unsupported } from "./grades";
+import { type Aim, type CatalogData, type CatalogModel, createRecommender, supports, type Tier } from "./recommendations";
+import { useModels } from "./store";
+
+const data = catalogFile as unknown as CatalogData;
+const recommender = createRecommender(data);
+const { methodology } = data;
+
+export const catalog = {
+  data,
+  ostrel: data.ostrel,
+  methodology,
+  models: data.models,
+  ...recommender,
+  getModel: (id: string) => data.models.find((model) => model.id === id),
+  languageAccuracyGrade(model: CatalogModel, language: string): Grade | undefined {
+    const error = recommender.languageError(model, language);
+    return error === undefined ? undefined : gradeOf(error);
+  },
+  /** Seconds of speech in one second. Who has less waits too long. */
+  comfortableRealTimeFactor: methodology.dictationSeconds / methodology.overallMaxWaitSeconds,
+  experimentalMaxErrorPercent: methodology.experimentalMaxErrorPercent,
+};
+
+const detector = catalog.languageDetectionModel;
+export const languageDetectorSizeMb = detector.files[detector.quant]!.size / 2 ** 20;
+
+// What the tables of models show
+
+export type Role = "pick" | "faster" | "accurate";
+const roles: Record<Aim, Role> = { best: "pick", fast: "faster", accurate: "accurate" };
+
+export interface Pick {
+  model: CatalogModel;
+  role: Role;
+}
+
+/** How good models are for somebody's languages on their computer. */
+export type CatalogGrading = ReturnType<typeof createGrading>;
+
+function createGrading(langs: readonly string[], tier: Tier, picks: readonly Pick[]) {
+  const missing = (model: CatalogModel) => langs.filter((language) => !supports(model, language));
+  return {
+    langs,
+    tier,
+    missing,
+    roleOf: (model: CatalogModel | undefined) => picks.find((pick) => pick.model === model)?.role,
+    grade(model: CatalogModel | undefined, language: string): Grade {
+      if (model && !supports(model, language)) return unsupported;
+      return (model && catalog.languageAccuracyGrade(model, language)) ?? unmeasured;
+    },
+    overall(model: CatalogModel | undefined): Grade {
+      if (model && missing(model).length > 0) return unsupported;
+      const error = model && catalog.meanError(model, langs);
+      return error === undefined ? unmeasured : gradeOf(error);
+    },
+    wait: (model: CatalogModel | undefined) => model && catalog.modelWaitSeconds(model, tier),
+  };
+}
+
+/** The offered models that suit the languages best, the others that know them all, and those that miss some. */
+export function gradeModels(offered: readonly CatalogModel[], langs: readonly string[], tier: Tier) {
+  const picks: Pick[] = catalog
+    .recommend(langs)
+    .filter(({ model }) => offered.includes(model))
+    .map(({ model, roles: aims }) => ({ model, role: roles[aims[0]!] }))
+    .sort((a, b) => Object.values(roles).indexOf(a.role) - Object.values(roles).indexOf(b.role));
+  const grading = createGrading(langs, tier, picks);
+
+  const measured = offered.flatMap((model) => {
+    const error = catalog.meanError(model, langs);
+    const wait = grading.wait(model);
+    if (error === undefined || wait === undefined || grading.missing(model).length > 0) return [];
+    const worst = Math.max(...langs.map((language) => catalog.languageError(model, language)!));
+    return { model, worst, cost: catalog.score(error, worst, wait, model.capabilities.streaming) };
+  });
+  const usable = measured.filter(({ worst }) => worst <= methodology.maxLanguageErrorPercent);
+  const ranked = (usable.length > 0 ? usable : measured).sort((a, b) => a.cost - b.cost).map(({ model }) => model);
+
+  const errorOf = (model: CatalogModel) => catalog.meanError(model, langs) ?? 99;
+  const rank = (model: CatalogModel) => (ranked.includes(model) ? ranked.indexOf(model) : 100 + errorOf(model));
+  const unpicked = offered.filter((model) => !grading.roleOf(model));
+  const missing = (model: CatalogModel) => grading.missing(model).length;
+  return {
+    picks,
+    grading,
+    groups: {
+      picks: picks.map(({ model }) => model),
+      others: unpicked.filter((model) => missing(model) === 0).sort((a, b) => rank(a) - rank(b)),
+      partial: unpicked
+        .filter((model) => missing(model) > 0)
+        .sort((a, b) => missing(a) - missing(b) || errorOf(a) - errorOf(b)),
+    },
+  };
+}
+
+/** Until the program has named its devices, it is taken to have a graphics chip. */
+const useHardware = create(() => ({ isAsked: false, hasGpu: true }));
+
+function useTier(): Tier {
+  const isCpuChosen = useSettings((settings) => settings.transcribe_accelerator === "cpu");
+  const { isAsked, hasGpu } = useHardware();
+  useEffect(() => {
+    if (isAsked) return;
+    useHardware.setState({ isAsked: true });
+    commands.getAvailableAccelerators().then(
+      ({ gpu_devices }) => useHardware.setState({ hasGpu: gpu_devices.length > 0 }),
+      () => useHardware.setState({ hasGpu: false }),
+    );
+  }, [isAsked]);
+  return isCpuChosen || !hasGpu ? "cpu" : "accelerated";
+}
+
+/**
+ * The models that the program offers, graded for these languages. `infoFor` finds the program's entry of a catalog's model,
+ * `catalogFor` the catalog's model of a program's id.
+ */
+export function useGrading(languages: readonly string[]) {
+  const tier = useTier();
+  const models = useModels((state) => state.models);
+  const infos = useMemo(() => {
+    const byRepository = new Map<string, ModelInfo>();
+    for (const model of models) {
+      const repository = repositoryOf(model);
+      if (repository && !model.is_custom && !byRepository.has(repository)) byRepository.set(repository, model);
+    }
+    return byRepository;
+  }, [models]);
+
+  // The list comes anew with each change of the program's. What is offered hardly ever changes.
+  const offeredIds = catalog.curatedModels.filter(({ repository }) => infos.has(repository)).map(({ id }) => id).join();
+  const graded = useMemo(() => {
+    const offered = catalog.curatedModels.filter(({ repository }) => infos.has(repository));
+    return { offered, ...gradeModels(offered, languages, tier) };
+  }, [offeredIds, languages.join(), tier]);
+
+  return useMemo(() => {
+    const infoFor = (model: CatalogModel) => infos.get(model.repository);
+    return { tier, ...graded, infoFor, catalogFor: (id: string) => graded.offered.find((model) => infoFor(model)?.id === id) };
+  }, [tier, graded, infos]);
+}
+
+/** On the model hub. Undefined for models from elsewhere. */
+export const repositoryOf = ({ source }: ModelInfo) =>
+  typeof source === "object" && "HuggingFace" in source ? source.HuggingFace.repo_id : undefined;

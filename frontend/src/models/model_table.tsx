@@ -1,0 +1,517 @@
+/** The graded table of speech models that the first run and the models page share. */
+import {
+  createContext,
+  type CSSProperties,
+  type Dispatch,
+  Fragment,
+  type KeyboardEvent as ReactKeyboardEvent,
+  type ReactNode,
+  type SetStateAction,
+  useContext,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
+import { useTranslation } from "react-i18next";
+import { ProgressRing } from "../controls/progress_ring";
+import { Tooltip } from "../controls/tooltip";
+import { Captions, Icon, type IconNode, Languages, Search } from "../icons";
+import { useSettings } from "../settings/store";
+import type { CatalogGrading, Role } from "./catalog";
+import { type Grade, type Letter, speedLevel, waitLimits } from "./grades";
+import { joinLanguageNames, languageName } from "./language_names";
+import type { ModelEntry } from "./model_entries";
+import { ScrollArea } from "./scroll_area";
+import { formatSize } from "./store";
+
+// Filters
+
+type Tag = "preview" | "translate";
+const tags: readonly { id: Tag; flag: "streaming" | "translate"; icon: IconNode }[] = [
+  { id: "preview", flag: "streaming", icon: Captions },
+  { id: "translate", flag: "translate", icon: Languages },
+];
+
+export type ModelFilters = Record<Tag, boolean> & { query: string };
+
+/** What the user looks for. `matches` tests one entry. */
+export function useModelFilters() {
+  const { t, i18n } = useTranslation();
+  const [filters, setFilters] = useState<ModelFilters>({ query: "", preview: false, translate: false });
+  const words = filters.query.toLowerCase().trim().split(/\s+/);
+  const texts = useMemo(() => new WeakMap<ModelEntry, string>(), [i18n.language]);
+
+  const textOf = (entry: ModelEntry) => {
+    let text = texts.get(entry);
+    if (text === undefined) {
+      const labels = tags.filter(({ flag }) => entry[flag]).map(({ id }) => t(`modelTable.tags.${id}`));
+      const languages = entry.languages.flatMap((code) => [languageName(code, i18n.language), languageName(code, "en")]);
+      text = [entry.name, entry.description, ...labels, ...languages].join(" ").toLowerCase();
+      texts.set(entry, text);
+    }
+    return text;
+  };
+  return {
+    filters,
+    setFilters,
+    searching: filters.query.trim() !== "" || filters.preview || filters.translate,
+    matches: (entry: ModelEntry) =>
+      tags.every(({ id, flag }) => !filters[id] || entry[flag]) && words.every((word) => textOf(entry).includes(word)),
+  };
+}
+
+// The table
+
+export interface ModelSection {
+  key: string;
+  label: ReactNode;
+  rows: readonly ModelEntry[];
+  note?: string;
+  after?: ReactNode;
+}
+
+interface ModelTableProps {
+  grading: CatalogGrading;
+  filters: ModelFilters;
+  setFilters: Dispatch<SetStateAction<ModelFilters>>;
+  sections: readonly ModelSection[];
+  renderRow: (entry: ModelEntry) => ReactNode;
+  /** Above a column for each row's actions. */
+  actionsHead?: ReactNode;
+  footer?: ReactNode;
+  onEscape?: () => void;
+  focusOnMount?: boolean;
+  thinEdge?: boolean;
+}
+
+interface TableContext {
+  grading: CatalogGrading;
+  hasActions: boolean;
+  highlighted: string | undefined;
+}
+const Context = createContext<TableContext | null>(null);
+
+function useTable(): TableContext {
+  const table = useContext(Context);
+  if (!table) throw new Error("A model row must be inside a ModelTable");
+  return table;
+}
+
+/** Grades take a column for each language, or one for all where there are too many. */
+const hasOverall = ({ langs }: CatalogGrading) => langs.length > 5;
+
+function columns(grading: CatalogGrading): string {
+  const grades = hasOverall(grading) ? "3rem" : `repeat(${grading.langs.length}, ${grading.langs.length > 3 ? "2rem" : "2.5rem"})`;
+  return `1.25rem minmax(0, 1fr) ${grades} 2.75rem 3.75rem`;
+}
+
+const rowSelector = "[role=radio]";
+const isTyping = (element: Element | null) => !!element?.closest("input, textarea, select, [role=combobox], [role=listbox]");
+const isComposing = (event: KeyboardEvent) => event.isComposing || event.keyCode === 229;
+
+export function ModelTable(props: ModelTableProps) {
+  const { grading, filters, setFilters, sections, renderRow, actionsHead, footer, onEscape, focusOnMount, thinEdge } = props;
+  const { t } = useTranslation();
+  const [highlighted, setHighlighted] = useState<string>();
+  const [currentIndex, setCurrentIndex] = useState(0);
+  const list = useRef<HTMLDivElement>(null);
+  const search = useRef<HTMLInputElement>(null);
+  const filled = sections.filter(({ rows, after }) => rows.length > 0 || after);
+  const isEmpty = sections.every(({ rows, after }) => rows.length === 0 && !after);
+  const query = filters.query.trim();
+
+  const rows = () => [...list.current!.querySelectorAll<HTMLElement>(rowSelector)];
+  const filter = (changed: Partial<ModelFilters>) => {
+    setFilters((filters) => ({ ...filters, ...changed }));
+    setHighlighted(undefined);
+    list.current?.scrollTo(0, 0);
+  };
+
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (isComposing(event)) return;
+      const target = event.target as Element;
+      if (event.key === "Escape") {
+        // What is open inside the window takes Escape for itself.
+        if (target.closest("[data-takes-escape], [aria-expanded=true]") || (!filters.query && !onEscape)) return;
+        if (filters.query) filter({ query: "" });
+        else onEscape?.();
+        event.preventDefault();
+        event.stopPropagation();
+      } else if (event.key.length === 1 && event.key !== " " && !event.ctrlKey && !event.altKey && !event.metaKey && !isTyping(target)) {
+        search.current?.focus(); // It gets the character.
+      }
+    };
+    window.addEventListener("keydown", onKeyDown, true);
+    return () => window.removeEventListener("keydown", onKeyDown, true);
+  }, [filters.query, onEscape]);
+
+  useLayoutEffect(() => {
+    if (focusOnMount) {
+      search.current?.focus({ preventScroll: true });
+      search.current?.setSelectionRange(filters.query.length, filters.query.length);
+    }
+    let frames = 10; // The list may have no height yet.
+    let frame = requestAnimationFrame(function showChecked() {
+      const row = list.current?.querySelector(`${rowSelector}[aria-checked=true]`);
+      if (!row) return;
+      if (list.current!.clientHeight > 0) scrollTo(row, 12);
+      else if (--frames > 0) frame = requestAnimationFrame(showChecked);
+    });
+    return () => cancelAnimationFrame(frame);
+  }, []);
+
+  /** Only as far as needed, and only the list: never the page around it. */
+  const scrollTo = (row: Element, spare = 0) => {
+    const [inner, outer] = [row.getBoundingClientRect(), list.current!.getBoundingClientRect()];
+    if (inner.top - spare < outer.top) list.current!.scrollTop -= outer.top - inner.top + spare;
+    else if (inner.bottom + spare > outer.bottom) list.current!.scrollTop += inner.bottom + spare - outer.bottom;
+  };
+
+  const onSearchKeyDown = (event: ReactKeyboardEvent) => {
+    if (isComposing(event.nativeEvent)) return;
+    const all = rows();
+    const marked = all.findIndex((row) => row.dataset.row === highlighted);
+    if (event.key === "Enter") {
+      all[marked]?.click();
+    } else if (event.key === "ArrowDown" || event.key === "ArrowUp") {
+      const isDown = event.key === "ArrowDown";
+      const from = marked >= 0 ? marked : all.findIndex((row) => row.ariaChecked === "true");
+      const to = from >= 0 ? from + (isDown ? 1 : -1) : isDown ? 0 : all.length - 1;
+      const row = all[Math.max(0, Math.min(to, all.length - 1))];
+      if (!row) return;
+      setHighlighted(row.dataset.row);
+      scrollTo(row);
+      event.preventDefault();
+    }
+  };
+  /** From row to row, as in every group of radio buttons. Choosing one is left to Enter: it may download gigabytes. */
+  const onRowsKeyDown = (event: ReactKeyboardEvent) => {
+    const all = rows();
+    const index = all.indexOf(event.target as HTMLElement);
+    if (index < 0 || (event.key !== "ArrowDown" && event.key !== "ArrowUp")) return;
+    all[index + (event.key === "ArrowDown" ? 1 : -1)]?.focus();
+    event.preventDefault();
+  };
+  /** The head names the section that has reached it. */
+  const onScroll = (scroller: HTMLElement) => {
+    const top = scroller.getBoundingClientRect().top;
+    const dividers = [...scroller.querySelectorAll("[data-divider]")].map((divider) => divider.getBoundingClientRect());
+    setCurrentIndex(dividers.filter((divider) => (divider.top + divider.bottom) / 2 < top).length);
+  };
+
+  const table = useMemo(
+    () => ({ grading, hasActions: actionsHead !== undefined, highlighted }),
+    [grading, actionsHead !== undefined, highlighted],
+  );
+  const current = filled[currentIndex] ?? filled[0];
+  return (
+    <Context.Provider value={table}>
+      <div
+        style={{ "--model-columns": columns(grading) } as CSSProperties}
+        className={`flex min-h-0 w-full flex-1 flex-col overflow-hidden rounded-card border bg-background ${thinEdge ? "border-line" : "border-line-strong"}`}
+      >
+        <div className="flex items-center gap-2 border-b border-line px-3 py-2">
+          <Icon of={Search} size={16} className="shrink-0 text-ink-3" />
+          <input
+            ref={search}
+            type="search"
+            aria-label={t("modelTable.search")}
+            placeholder={t("modelTable.search")}
+            autoComplete="off"
+            spellCheck={false}
+            value={filters.query}
+            onChange={(event) => filter({ query: event.target.value })}
+            onKeyDown={onSearchKeyDown}
+            className="min-w-0 flex-1 appearance-none bg-transparent text-sm outline-none placeholder:text-ink-3 [&::-webkit-search-cancel-button]:hidden"
+          />
+          {tags.map(({ id, icon }) => (
+            <Tooltip key={id} text={t(`modelTable.tags.${id}Title`)} side="bottom">
+              <button
+                type="button"
+                aria-pressed={filters[id]}
+                onClick={() => filter({ [id]: !filters[id] })}
+                className="flex shrink-0 items-center gap-1.5 rounded-chip border border-line px-2 py-0.5 text-xs font-medium hover:bg-wash aria-pressed:border-background-ui aria-pressed:bg-background-ui aria-pressed:text-background"
+              >
+                <Icon of={icon} size={14} />
+                {t(`modelTable.tags.${id}`)}
+              </button>
+            </Tooltip>
+          ))}
+        </div>
+        {!isEmpty && (
+          <div className="flex items-center border-b border-line px-3 py-1.5 font-ui text-xs font-medium text-ink-2">
+            <div className="grid min-w-0 flex-1 grid-cols-(--model-columns) items-center gap-x-1.5">
+              <span className="col-span-2 flex min-w-0 items-center gap-1 truncate">{current?.label}</span>
+              <GradeHeads grading={grading} />
+              <span className="text-center">{t("modelTable.speed")}</span>
+              <span className="text-end">{t("modelTable.size")}</span>
+            </div>
+            {actionsHead !== undefined && <span className="ms-1.5 flex w-6 shrink-0 justify-center">{actionsHead}</span>}
+          </div>
+        )}
+        <ScrollArea ref={list} onScroll={onScroll}>
+          {isEmpty && (
+            <p className="p-6 text-center text-sm text-ink-2">
+              {query ? t("modelTable.noMatch", { query }) : t("modelTable.noFilterMatch")}
+            </p>
+          )}
+          <div
+            role="radiogroup"
+            aria-label={t("modelTable.allLabel")}
+            onKeyDown={onRowsKeyDown}
+            onPointerMove={() => setHighlighted(undefined)}
+            className="p-1"
+          >
+            {filled.map(({ key, label, rows, note, after }, index) => (
+              <Fragment key={key}>
+                {index > 0 && (
+                  <div data-divider className="mx-2 mt-2 flex items-center gap-1 border-t border-line pt-3 pb-1 font-ui text-xs font-medium text-ink-2">
+                    {label}
+                  </div>
+                )}
+                {note && <p className="px-2 pb-1 text-xs text-ink-3">{note}</p>}
+                {rows.map((entry) => (
+                  <Fragment key={entry.id}>{renderRow(entry)}</Fragment>
+                ))}
+                {after}
+              </Fragment>
+            ))}
+          </div>
+          {footer}
+        </ScrollArea>
+      </div>
+    </Context.Provider>
+  );
+}
+
+function GradeHeads({ grading }: { grading: CatalogGrading }) {
+  const { t, i18n } = useTranslation();
+  if (hasOverall(grading))
+    return (
+      <Tooltip text={t("modelTable.accuracy")}>
+        <span className="text-center">{t("modelTable.allLanguages")}</span>
+      </Tooltip>
+    );
+  return grading.langs.map((code) => (
+    <Tooltip key={code} text={languageName(code, i18n.language)}>
+      <span className="text-center">{code.toUpperCase()}</span>
+    </Tooltip>
+  ));
+}
+
+// A row
+
+interface ModelRowProps {
+  entry: ModelEntry;
+  selected: boolean;
+  /** Stands first, unless there is a download. */
+  mark?: ReactNode;
+  download?: { state: "downloading" | "checking"; percent: number };
+  /** In place of the second line. */
+  line?: string;
+  /** In the column of actions. */
+  slot?: ReactNode;
+  /** In place of the grades and the actions. */
+  tail?: ReactNode;
+  onActivate: () => void;
+  onKeyDown?: (event: ReactKeyboardEvent<HTMLElement>) => void;
+  hint?: string;
+  inert?: boolean;
+  onDisk?: boolean;
+}
+
+const roleTexts: Record<Role, string> = { pick: "recommended", faster: "faster", accurate: "accurate" };
+
+export function ModelRow(props: ModelRowProps) {
+  const { entry, selected, mark, download, slot, tail, onActivate, onKeyDown, hint, inert, onDisk } = props;
+  const { grading, hasActions, highlighted } = useTable();
+  const { t } = useTranslation();
+  const isDebugging = useSettings((settings) => settings.debug_mode);
+  const role = !tail && grading.roleOf(entry.model);
+  const misses = entry.model && grading.missing(entry.model).length > 0;
+  const isDimmed = misses && !onDisk && !tail;
+  const line = props.line ?? (download ? downloadLine(t, entry, download) : entryLine(t, entry));
+  const background = tail
+    ? "bg-wash"
+    : selected
+      ? "bg-line"
+      : inert
+        ? ""
+        : `cursor-pointer hover:bg-wash ${highlighted === entry.id ? "bg-wash" : ""}`;
+
+  const activateByKey = (event: ReactKeyboardEvent<HTMLElement>) => {
+    onKeyDown?.(event);
+    if (event.defaultPrevented || event.target !== event.currentTarget || (event.key !== "Enter" && event.key !== " ")) return;
+    event.preventDefault();
+    onActivate();
+  };
+  return (
+    <div className={`group flex items-center rounded-control px-2 ${background}`}>
+      <div
+        role="radio"
+        aria-checked={selected}
+        aria-disabled={inert || undefined}
+        aria-description={hint}
+        tabIndex={0}
+        data-row={entry.id}
+        onClick={onActivate}
+        onKeyDown={activateByKey}
+        className={`grid min-w-0 flex-1 items-center gap-x-1.5 rounded-chip py-1.5 ${tail ? "grid-cols-[1.25rem_minmax(0,1fr)]" : "grid-cols-(--model-columns)"}`}
+      >
+        <Hint text={hint}>
+          <span className={`flex justify-center ${inert ? "opacity-50" : ""}`}>
+            {download ? <ProgressRing progress={download.percent / 100} isPulsing={download.state === "checking"} /> : mark}
+          </span>
+        </Hint>
+        <span className={`min-w-0 ${isDimmed ? "opacity-60" : ""}`}>
+          <span className="flex min-w-0 items-center gap-1.5">
+            <Hint text={hint}>
+              <span className="truncate text-sm font-bold">{entry.name}</span>
+            </Hint>
+            {role && <Badge text={t(`modelTable.roles.${roleTexts[role]}`)} isStrong />}
+            {entry.kind === "custom" && <Badge text={t("modelSelector.custom")} />}
+            {entry.kind === "legacy" && <Badge text={t("onboarding.migration.oldFormat")} />}
+            {tags.map(
+              ({ id, flag, icon }) =>
+                entry[flag] && (
+                  <Tooltip key={id} title={t(`modelTable.tags.${id}`)} text={t(`modelTable.tags.${id}Title`)}>
+                    <span role="img" aria-label={t(`modelTable.tags.${id}`)} className="shrink-0 text-ink-3">
+                      <Icon of={icon} size={14} />
+                    </span>
+                  </Tooltip>
+                ),
+            )}
+            {isDebugging && entry.quant && <span className="shrink-0 font-ui text-tag text-ink-3">{entry.quant}</span>}
+          </span>
+          {line && (
+            <Tooltip text={line}>
+              <span className={`block text-xs text-ink-2 ${tail ? "" : "truncate"}`}>{line}</span>
+            </Tooltip>
+          )}
+        </span>
+        {!tail && (
+          <>
+            <GradeCells entry={entry} />
+            <SpeedCell entry={entry} />
+            <span className="text-end font-ui text-xs text-ink-2 tabular-nums">{entry.sizeMb > 0 ? formatSize(entry.sizeMb) : "—"}</span>
+          </>
+        )}
+      </div>
+      {tail || (hasActions && <span className="ms-1.5 flex w-6 shrink-0 justify-center">{slot}</span>)}
+    </div>
+  );
+}
+
+function Hint({ text, children }: { text?: string; children: JSX.Element }) {
+  return text ? <Tooltip text={text}>{children}</Tooltip> : children;
+}
+
+const Badge = ({ text, isStrong }: { text: string; isStrong?: boolean }) => (
+  <span className={`shrink-0 rounded-sm px-1 font-ui text-tag leading-4 font-medium ${isStrong ? "bg-background-ui text-background" : "bg-line"}`}>{text}</span>
+);
+
+type Translate = ReturnType<typeof useTranslation>["t"];
+
+function downloadLine(t: Translate, { sizeMb }: ModelEntry, { state, percent }: NonNullable<ModelRowProps["download"]>): string {
+  if (state === "checking") return t("onboarding.download.checking");
+  return t("modelTable.downloadingLine", { percent: Math.round(percent), total: formatSize(sizeMb) });
+}
+
+function entryLine(t: Translate, { kind, description }: ModelEntry): string {
+  if (kind === "custom") return t("modelTable.customLine");
+  return kind === "legacy" ? t("modelTable.legacyLine") : description;
+}
+
+// Grades
+
+const letterLooks: Record<Letter, string> = {
+  A: "bg-background-ui text-background",
+  B: "bg-line",
+  C: "border border-line-strong",
+  D: "border border-dashed border-line-strong",
+  F: "",
+  none: "text-ink-3",
+};
+
+export function GradeCells({ entry: { model } }: { entry: Pick<ModelEntry, "model"> }) {
+  const { grading } = useTable();
+  if (hasOverall(grading)) return <AccuracyBadge grading={grading} model={model} languages={grading.langs} />;
+  return grading.langs.map((code) => <AccuracyBadge key={code} grading={grading} model={model} languages={[code]} />);
+}
+
+interface AccuracyBadgeProps {
+  grading: CatalogGrading;
+  model: ModelEntry["model"];
+  languages: readonly string[];
+}
+
+/** How well a model hears one language, or several together. */
+export function AccuracyBadge(props: AccuracyBadgeProps) {
+  const { grading, model, languages } = props;
+  const { t, i18n } = useTranslation();
+  const isOne = languages.length === 1;
+  const { letter, label }: Grade = isOne ? grading.grade(model, languages[0]!) : grading.overall(model);
+  const isGraded = letter !== "none";
+  const title = isOne
+    ? t(`modelTable.rubric.${isGraded ? "gradeTitle" : "accuracyTitle"}`, { language: languageName(languages[0]!, i18n.language), grade: label })
+    : t(`modelTable.rubric.${isGraded ? "overallTitle" : "overall"}`, { grade: label });
+  return (
+    <Tooltip title={title} text={<GradeMeaning {...props} letter={letter} />}>
+      <span role="img" aria-label={title} className="flex justify-center">
+        <span className={`flex h-5 min-w-6 items-center justify-center rounded-chip px-1 font-ui text-xs font-medium ${letterLooks[letter]}`}>{label}</span>
+      </span>
+    </Tooltip>
+  );
+}
+
+function GradeMeaning({ grading, model, languages, letter }: AccuracyBadgeProps & { letter: Letter }) {
+  const { t, i18n } = useTranslation();
+  const join = (codes: readonly string[]) => joinLanguageNames(codes, i18n.language);
+  const missing = model ? grading.missing(model).filter((code) => languages.includes(code)) : [];
+  const meaning =
+    missing.length > 0
+      ? t("modelTable.rubric.unsupported", { language: join(missing) })
+      : letter === "none"
+        ? t("modelTable.rubric.unrated", { language: join(languages) })
+        : t(`modelTable.rubric.meaning.${letter}`);
+  return (
+    <>
+      <p>{meaning}</p>
+      {languages.length > 1 &&
+        languages.map((code) => (
+          <p key={code} className="flex justify-between gap-4">
+            <span>{languageName(code, i18n.language)}</span>
+            <span>{grading.grade(model, code).label}</span>
+          </p>
+        ))}
+    </>
+  );
+}
+
+function SpeedCell({ entry: { model, streaming } }: { entry: ModelEntry }) {
+  const { grading } = useTable();
+  const { t } = useTranslation();
+  const wait = grading.wait(model);
+  const level = speedLevel(wait);
+  const title = wait === undefined ? t("modelTable.speed") : t("modelTable.rubric.speedTitle", { speed: t(`modelTable.rubric.speedName.${level}`) });
+  const meaning = wait === undefined ? t("modelTable.rubric.untimed") : t(`modelTable.rubric.speedMeaning.${level}`);
+  const text = streaming && wait !== undefined ? t("modelTable.rubric.speedPreview", { meaning }) : meaning;
+  return (
+    <Tooltip title={title} text={text}>
+      <span role="img" aria-label={title} className="flex justify-center">
+        <SpeedBars level={level} />
+      </span>
+    </Tooltip>
+  );
+}
+
+export const SpeedBars = ({ level }: { level: number }) => (
+  <span className="flex h-3.5 items-end gap-0.5">
+    {waitLimits.map((_, index) => (
+      <span key={index} style={{ height: `${40 + 20 * index}%` }} className={`w-1 rounded-xs ${index < level ? "bg-background-ui" : "bg-line"}`} />
+    ))}
+  </span>
+);
