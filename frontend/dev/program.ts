@@ -9,6 +9,7 @@
  *     http://localhost:1420/src/overlay/?state=streaming&theme=dark&position=top&language=ar
  */
 import type { AvailableAccelerators, KeyboardDiagnosticReport, Notice, ReaderStatus } from "../src/bindings";
+import { historyAnswers } from "./history";
 import { modelCommands, transcribe } from "./models";
 import { settings } from "./settings";
 
@@ -103,6 +104,7 @@ const answers: Record<string, (args: any) => unknown> = {
     reader.index += steps[action] ?? 0;
     emit("reader-status", reader);
   },
+  ...historyAnswers(emit),
   cancel_operation: () => emit("hide-overlay", null),
   dismiss_overlay_notice: () => emit("hide-overlay", null),
 };

@@ -9,10 +9,14 @@ export { __iconNode as ChevronLeft } from "lucide-react/dist/esm/icons/chevron-l
 export { __iconNode as ChevronRight } from "lucide-react/dist/esm/icons/chevron-right";
 export { __iconNode as CircleHelp } from "lucide-react/dist/esm/icons/circle-question-mark";
 export { __iconNode as Cog } from "lucide-react/dist/esm/icons/cog";
+export { __iconNode as Copy } from "lucide-react/dist/esm/icons/copy";
 export { __iconNode as Cpu } from "lucide-react/dist/esm/icons/cpu";
 export { __iconNode as Download } from "lucide-react/dist/esm/icons/download";
 export { __iconNode as ExternalLink } from "lucide-react/dist/esm/icons/external-link";
+export { __iconNode as FileAudio } from "lucide-react/dist/esm/icons/file-audio";
+export { __iconNode as FilePlus } from "lucide-react/dist/esm/icons/file-plus";
 export { __iconNode as FlaskConical } from "lucide-react/dist/esm/icons/flask-conical";
+export { __iconNode as FolderOpen } from "lucide-react/dist/esm/icons/folder-open";
 export { __iconNode as History } from "lucide-react/dist/esm/icons/history";
 export { __iconNode as Info } from "lucide-react/dist/esm/icons/info";
 export { __iconNode as Languages } from "lucide-react/dist/esm/icons/languages";
@@ -26,6 +30,7 @@ export { __iconNode as RotateCcw } from "lucide-react/dist/esm/icons/rotate-ccw"
 export { __iconNode as Search } from "lucide-react/dist/esm/icons/search";
 export { __iconNode as Sparkles } from "lucide-react/dist/esm/icons/sparkles";
 export { __iconNode as Square } from "lucide-react/dist/esm/icons/square";
+export { __iconNode as Star } from "lucide-react/dist/esm/icons/star";
 export { __iconNode as Trash2 } from "lucide-react/dist/esm/icons/trash-2";
 export { __iconNode as TriangleAlert } from "lucide-react/dist/esm/icons/triangle-alert";
 export { __iconNode as Volume2 } from "lucide-react/dist/esm/icons/volume-2";

@@ -44,7 +44,7 @@ function SettingsLayout() {
         {section && (
           // What has the focus is scrolled clear of a notice.
           <main ref={content} aria-label={t(section.label)} className="flex-1 scroll-pb-40 overflow-y-auto">
-            <div className="mx-auto flex min-h-full flex-col items-center gap-4 p-4">
+            <div className="flex min-h-full flex-col items-center gap-4 p-4">
               <SecureInputBanner />
               <RenderErrorBoundary key={section.id} context={section.id}>
                 <Suspense>

@@ -1,5 +1,5 @@
 import { type ComponentType, lazy as lazyComponent, type LazyExoticComponent } from "react";
-import { Cog, Cpu, FlaskConical, type IconNode, Info, Volume2, Waveform } from "./icons";
+import { Cog, Cpu, FlaskConical, History, type IconNode, Info, Volume2, Waveform } from "./icons";
 import type { Settings } from "./settings/store";
 
 export type SectionId = "general" | "reader" | "history" | "models" | "advanced" | "postprocessing" | "debug" | "about";
@@ -22,6 +22,7 @@ const lazy = (load: () => Promise<PageModule>): LazyPage => Object.assign(lazyCo
 export const sections: readonly Section[] = [
   { id: "general", label: "sidebar.general", icon: Waveform, page: lazy(() => import("./settings/general_page")) },
   { id: "reader", label: "sidebar.reader", icon: Volume2, page: lazy(() => import("./reader/reader_page")) },
+  { id: "history", label: "sidebar.history", icon: History, page: lazy(() => import("./history/history_page")) },
   { id: "models", label: "sidebar.models", icon: Cpu, page: lazy(() => import("./models/models_page")) },
   { id: "advanced", label: "sidebar.advanced", icon: Cog, page: lazy(() => import("./settings/advanced_page")) },
   {

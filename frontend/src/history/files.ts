@@ -29,7 +29,8 @@ export async function transcribeFiles(paths: string[]): Promise<number> {
       accepted++;
     } catch (error) {
       console.error(`Failed to transcribe ${path}:`, error);
-      notify({ title: i18n.t("settings.history.fileUnsupported", { name }), key: `file:${path}` });
+      const detail = error instanceof Error ? error.message : String(error);
+      notify({ title: i18n.t("settings.history.fileUnsupported", { name }), detail, key: `file:${path}` });
     }
     useFileReads.setState(({ reads }) => ({ reads: reads.filter((read) => read.id !== id) }));
   }
