@@ -90,16 +90,15 @@ Result<> ShortcutKeeper::open(Hearer hearer)
 
 Result<> ShortcutKeeper::start(ShortcutListener listener)
 {
-    if (m_listener) {
+    auto const hearer = this->hearer();
+    if (m_listener && (hearer == Hearer::Nobody || implementation(hearer))) {
         resume();
         return {};
     }
     std::lock_guard const lock { m_mutex };
-    m_listener = std::move(listener);
-    if (auto const opened = open(hearer()); !opened) {
-        m_listener = nullptr;
+    m_listener = std::move(listener); // Also after a failure: the user may choose another implementation.
+    if (auto const opened = open(hearer); !opened)
         return opened;
-    }
     put_all_in_force(load_settings(m_shell), [](ShortcutBinding const& binding, Error const& error) {
         log_error(log_target, "Failed to register shortcut {} during init: {}", binding.id, error.full_text());
     });
@@ -268,8 +267,8 @@ void ShortcutKeeper::resume()
         return;
     auto const settings = load_settings(m_shell);
     auto const bindings = lasting_bindings(settings);
-    if (auto* const implementation
-        = this->implementation(hearer())) // It may still hold what was switched off meanwhile.
+    // The desktop still holds what was switched off meanwhile.
+    if (auto* const implementation = this->implementation(hearer()))
         for (auto const& [id, binding] : settings.bindings)
             if (!is_momentary(id) && std::ranges::find(bindings, id, &ShortcutBinding::id) == bindings.end())
                 (void)implementation->give_back(id);

@@ -68,7 +68,8 @@ function keyName({ code, key }: PageKey): string {
 
 const labels: Record<string, string> = {
   fn: "fn", capslock: "Caps Lock", numlock: "Num Lock", pageup: "Page Up", pagedown: "Page Down", printscreen: "Print Screen",
-  scrolllock: "Scroll Lock", del: "Delete", forwarddelete: "Delete", keypadplus: "Keypad +", mousemiddle: "Middle Mouse",
+  scrolllock: "Scroll Lock", del: "Delete", forwarddelete: "Delete", keypadplus: "Keypad +",
+  mouseleft: "Left Mouse", mousemiddle: "Middle Mouse", mouseright: "Right Mouse", mousex1: "Mouse 4", mousex2: "Mouse 5",
   ...(!isMac && { delete: "Backspace" }), // The program's names are those of a Mac's keyboard.
 };
 

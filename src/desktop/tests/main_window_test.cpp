@@ -1,8 +1,10 @@
 #include "src/desktop/main_window.h"
 
+#include "libs/platform/fake/keys.h"
 #include "libs/platform/fake/store_file.h"
 #include "libs/shell/fake/desktop.h"
 #include "libs/shell/shell.h"
+#include "src/shortcut/shortcut.h"
 #include "src/start/cli.h"
 
 #include <gtest/gtest.h>
@@ -65,6 +67,21 @@ TEST(MainWindow, HidesOnlyWhereTheProgramCanStillBeEnded)
         EXPECT_EQ(code, c.ends ? 0 : 7) << &c - cases;
         EXPECT_EQ(windows->visible.empty(), !c.ends) << &c - cases;
     }
+}
+
+TEST(MainWindow, GivesTheShortcutsBackWhenItCloses)
+{
+    auto const keys = std::make_shared<FakeKeys>();
+    Shell shell;
+    shell.manage(fake_settings_store());
+    shell.manage(std::make_shared<OpenKeyboard>([&] { return keys->open(); }));
+    ASSERT_TRUE(start_shortcuts(shell, [](auto&&...) {}));
+    suspend_all_shortcuts(shell);
+    EXPECT_TRUE(keys->hotkeys().empty());
+    handle_close_request(shell, "recording_overlay");
+    EXPECT_TRUE(keys->hotkeys().empty());
+    handle_close_request(shell, "main");
+    EXPECT_FALSE(keys->hotkeys().empty());
 }
 
 }

@@ -309,6 +309,9 @@ namespace {
         Shell without_desktop;
         EXPECT_EQ(start_shortcuts(without_desktop, listener).error().full_text(),
             "Failed to create HotkeyManager: there is no desktop");
+        without_desktop.manage(std::make_shared<OpenKeyboard>([&] { return keys->open(); }));
+        EXPECT_TRUE(start_shortcuts(without_desktop, listener)); // The next page tries again.
+        EXPECT_EQ(keys->hotkeys().size(), 2u);
     }
 
 }
