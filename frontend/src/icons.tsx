@@ -17,10 +17,12 @@ export { __iconNode as FileAudio } from "lucide-react/dist/esm/icons/file-audio"
 export { __iconNode as FilePlus } from "lucide-react/dist/esm/icons/file-plus";
 export { __iconNode as FlaskConical } from "lucide-react/dist/esm/icons/flask-conical";
 export { __iconNode as FolderOpen } from "lucide-react/dist/esm/icons/folder-open";
+export { __iconNode as Globe } from "lucide-react/dist/esm/icons/globe";
 export { __iconNode as History } from "lucide-react/dist/esm/icons/history";
 export { __iconNode as Info } from "lucide-react/dist/esm/icons/info";
 export { __iconNode as Languages } from "lucide-react/dist/esm/icons/languages";
 export { __iconNode as Lock } from "lucide-react/dist/esm/icons/lock";
+export { __iconNode as Mic } from "lucide-react/dist/esm/icons/mic";
 export { __iconNode as Minus } from "lucide-react/dist/esm/icons/minus";
 export { __iconNode as Pause } from "lucide-react/dist/esm/icons/pause";
 export { __iconNode as Play } from "lucide-react/dist/esm/icons/play";

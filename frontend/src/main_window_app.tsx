@@ -8,11 +8,12 @@ import i18n, { showLanguage } from "./i18n";
 import { getLanguageDirection } from "./languages";
 import { followJobs } from "./models/jobs";
 import { followModels } from "./models/store";
-import { showScreen, useNavigation } from "./navigation";
+import { showDecision, useNavigation } from "./navigation";
 import { NoticePanel } from "./notices/notice_panel";
 import { SecureInputBanner } from "./notices/secure_input_banner";
 import { clearNotice, followNotices, notify } from "./notices/store";
 import { RenderErrorBoundary } from "./render_error_boundary";
+import { loadScreen, OtherScreen } from "./screens";
 import { sections } from "./sections";
 import { refreshDevices } from "./settings/devices";
 import { followSettings, getSettings, setSetting, useWereSettingsRead, wereSettingsRead } from "./settings/store";
@@ -21,10 +22,12 @@ import { decideStart } from "./start_decision";
 import { applyTheme } from "./theme";
 
 export function MainWindowApp() {
-  // The screens of the first run, of permissions and of migration are still to come. Until then each start ends here.
+  const wereSettingsRead = useWereSettingsRead();
+  const isSettings = useNavigation(({ screen, previewStep }) => screen === "done" && !previewStep);
+  useEffect(refuseSelection, []);
   return (
     <>
-      {useWereSettingsRead() && <SettingsLayout />}
+      {wereSettingsRead && (isSettings ? <SettingsLayout /> : <Suspense><OtherScreen /></Suspense>)}
       <NoticePanel />
     </>
   );
@@ -36,7 +39,6 @@ function SettingsLayout() {
   const section = sections.find((section) => section.id === id) ?? sections[0];
   const content = useRef<HTMLElement>(null);
   useLayoutEffect(() => void content.current?.scrollTo(0, 0), [section]); // Each section begins at its top.
-  useEffect(refuseSelection, []);
   return (
     <div dir={getLanguageDirection(i18n.language)} className="flex h-screen cursor-default flex-col">
       <div className="flex min-h-0 flex-1">
@@ -90,14 +92,24 @@ export async function startMainWindow(draw: () => void) {
     applyTheme(getSettings().theme);
     await showLanguage(getSettings().app_language).catch((error) => console.error("Failed to load a language:", error));
   }
-  showScreen((await decision).screen);
+  showDecision(await decision);
+  await loadScreen((await decision).screen);
   draw();
   void refreshDevices("input");
   void refreshDevices("output");
+  await settingsShown();
   await initializeInput();
 }
 
-/** The program registers its shortcuts only once a page asks for it: not during the first run. */
+function settingsShown(): Promise<void> {
+  return new Promise((resolve) => {
+    const look = () => useNavigation.getState().screen === "done" && resolve();
+    useNavigation.subscribe(look);
+    look();
+  });
+}
+
+/** The program registers its shortcuts only once a page asks for it. In the first run, the steps that need them do. */
 async function initializeInput() {
   try {
     const replies = await Promise.all([commands.initializeInputSimulator(), commands.initializeShortcuts()]);

@@ -1,9 +1,19 @@
 import { create } from "zustand";
+import type { Step } from "./onboarding/flow";
 import type { SectionId } from "./sections";
-import type { Screen } from "./start_decision";
+import type { Screen, StartDecision } from "./start_decision";
 
-/** What the main window shows. `screen` is undefined until the start is decided. */
-export const useNavigation = create<{ screen?: Screen; section: SectionId }>(() => ({ section: "general" }));
+interface Navigation {
+  /** Undefined until the start is decided. */
+  screen?: Screen;
+  inUseRetiredModelId?: string;
+  /** A step of the first run that is only looked at. It covers every screen. */
+  previewStep?: Step;
+  section: SectionId;
+}
+
+/** What the main window shows. */
+export const useNavigation = create<Navigation>(() => ({ section: "general" }));
 
 export function openSection(section: SectionId): void {
   useNavigation.setState({ section });
@@ -11,4 +21,13 @@ export function openSection(section: SectionId): void {
 
 export function showScreen(screen: Screen): void {
   useNavigation.setState({ screen });
+}
+
+export function showDecision({ screen, inUseRetiredModelId }: StartDecision): void {
+  useNavigation.setState({ screen, inUseRetiredModelId });
+}
+
+/** Without a step, the preview ends. */
+export function previewOnboarding(previewStep?: Step): void {
+  useNavigation.setState({ previewStep });
 }

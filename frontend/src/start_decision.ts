@@ -14,7 +14,7 @@ export interface StartDecision {
 export async function decideStart(): Promise<StartDecision> {
   let wasSetUp = false;
   // All asked at once: the window is empty until they are answered.
-  const asked = { retired: commands.getRetiredModels(), isDenied: isMicrophoneDenied() };
+  const asked = { retired: commands.getRetiredModels(), isDenied: isMicrophoneDenied().catch(notDenied) };
   asked.retired.catch(() => {}); // A new user doesn't need the answer.
   try {
     const settings = await commands.getAppSettings();
@@ -36,15 +36,16 @@ export async function decideStart(): Promise<StartDecision> {
   }
 }
 
-async function isMicrophoneDenied() {
+const notDenied = (error: unknown) => {
+  console.error("Failed to check Windows microphone permissions:", error);
+  return false;
+};
+
+/** Rejects if the system doesn't tell. */
+export async function isMicrophoneDenied(): Promise<boolean> {
   if (host.platform !== "windows") return false;
-  try {
-    const permission = await commands.getWindowsMicrophonePermissionStatus();
-    return permission.supported && permission.overall_access === "denied";
-  } catch (error) {
-    console.error("Failed to check Windows microphone permissions:", error);
-    return false;
-  }
+  const permission = await commands.getWindowsMicrophonePermissionStatus();
+  return permission.supported && permission.overall_access === "denied";
 }
 
 async function showMainWindow() {

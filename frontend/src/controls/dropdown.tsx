@@ -25,6 +25,9 @@ interface DropdownProps<V extends string> {
   placement?: "below" | "above";
   tone?: "brand" | "neutral";
   menuClassName?: string;
+  /** On the button, in place of the chosen option. */
+  face?: ReactNode;
+  buttonClassName?: string;
 }
 
 const tones = {
@@ -34,6 +37,7 @@ const tones = {
 
 export function Dropdown<V extends string>(props: DropdownProps<V>) {
   const { label, options, value, onChange, placeholder, disabled, onOpen, placement, tone = "brand", menuClassName = "" } = props;
+  const { face, buttonClassName = "min-w-[200px] rounded-md px-2" } = props;
   const { t } = useTranslation();
   const selected = options.find((option) => option.value === value) ?? null;
   const { isOpen, highlightedIndex, getToggleButtonProps, getMenuProps, getItemProps } = useSelect<Option<V>>({
@@ -58,9 +62,9 @@ export function Dropdown<V extends string>(props: DropdownProps<V>) {
         })}
         {...anchor}
         type="button"
-        className={`flex max-w-full min-w-[200px] items-center justify-between gap-2 rounded-md border border-line-strong bg-wash px-2 py-1 text-start text-sm font-medium transition-colors disabled:cursor-not-allowed disabled:opacity-50 ${tones[tone].button}`}
+        className={`flex max-w-full items-center justify-between gap-2 border border-line-strong bg-wash py-1 text-start text-sm font-medium transition-colors disabled:cursor-not-allowed disabled:opacity-50 ${tones[tone].button} ${buttonClassName}`}
       >
-        <span className="truncate">{selected?.label ?? placeholder ?? t("common.selectOption")}</span>
+        <span className="truncate">{face ?? selected?.label ?? placeholder ?? t("common.selectOption")}</span>
         <Icon of={ChevronDown} size={16} className={`shrink-0 transition-transform ${isOpen ? "rotate-180" : ""}`} />
       </button>
       <div {...popover} className={`bg-transparent py-1 ${menuClassName}`}>

@@ -81,7 +81,7 @@ function lowest<T>(list: readonly T[], measure: (item: T) => number): T | undefi
 const isSame = (a: string, b: string) => a.trim().toLowerCase() === b.trim().toLowerCase() || canonicalCode(a) === canonicalCode(b);
 const unique = (codes: readonly string[]) => [...new Set(codes.map(canonicalCode))];
 
-export const supports = (model: Pick<CatalogModel, "languages">, language: string) => model.languages.some((code) => isSame(code, language));
+export const supports = (model: { languages: readonly string[] }, language: string) => model.languages.some((code) => isSame(code, language));
 
 /** "v0.6.1" and the like. What isn't a number counts as 0. */
 function isNewer(version: string, than: string): boolean {

@@ -3,17 +3,17 @@
  * this one ended, however it ended.
  */
 import { create } from "zustand";
+import { chineseScripts, type ChineseScriptId, defaultChineseScript, defaultSpokenLanguages } from "../models/languages";
+import { type Step, steps } from "./flow";
 
-export const steps = ["welcome", "permissions", "model", "demo", "try", "done"] as const;
-export type Step = (typeof steps)[number];
+export type { Step };
 export type Lesson = "hold" | "tap";
-const scripts = ["zh-Hans", "zh-Hant", "zh-HK"] as const;
 
 /** What is kept, under these names. */
 export interface Progress {
   step: Step;
   languages: readonly string[]; // codes of what the user speaks
-  script: (typeof scripts)[number]; // the Chinese characters to write
+  script: ChineseScriptId; // the Chinese characters to write
   modelId: string | null; // the model that the user has selected
   extraModelId: string | null; // one from the full list, which stays beside the recommended ones
   downloadId: string | null; // the model that is used, or will be once it has arrived
@@ -34,8 +34,8 @@ const storageKey = "tarvo.onboarding";
 
 const defaults = (): Progress => ({
   step: "welcome",
-  languages: ["en"],
-  script: "zh-Hans",
+  languages: defaultSpokenLanguages(),
+  script: defaultChineseScript(),
   modelId: null,
   extraModelId: null,
   downloadId: null,
@@ -53,7 +53,7 @@ const isStep = (value: unknown) => steps.includes(value as Step);
 const tests: { [K in keyof Progress]: (value: any) => boolean } = {
   step: isStep,
   languages: (value) => Array.isArray(value) && value.every(isText),
-  script: (value) => scripts.includes(value),
+  script: (value) => chineseScripts.some(({ id }) => id === value),
   modelId: isTextOrNull,
   extraModelId: isTextOrNull,
   downloadId: isTextOrNull,

@@ -1,13 +1,17 @@
 import { useTranslation } from "react-i18next";
 import { commands, type LogLevel } from "../bindings";
 import { host } from "../bridge";
-import { SettingsGroup, SettingsPage, ToggleRow } from "../controls/rows";
+import { Button } from "../controls/button";
+import { SettingRow, SettingsGroup, SettingsPage, ToggleRow } from "../controls/rows";
+import { previewOnboarding, showDecision, showScreen } from "../navigation";
+import { steps } from "../onboarding/flow";
 import { KeyboardDiagnosticRow } from "./keyboard_diagnostic";
 import { LiveLogsRow } from "./live_logs";
-import { SettingDropdown, SettingSlider, SettingToggle } from "./setting_rows";
+import { DropdownRow, SettingDropdown, SettingSlider, SettingToggle } from "./setting_rows";
 import { AlwaysOnMicrophoneRow, ClamshellMicrophoneRow, SoundThemeRow } from "./sound";
-import { useSetting } from "./store";
+import { getSettings, useSetting } from "./store";
 import { useAnswer } from "./use_answer";
+import { useOptions } from "./use_options";
 
 const logLevels: { value: LogLevel; label: string }[] = [
   { value: "error", label: "Error" },
@@ -24,6 +28,9 @@ export default function DebugPage() {
     <SettingsPage>
       <SettingsGroup title={t("settings.debug.title")}>
         <SettingDropdown setting="log_level" text="settings.debug.logLevel" options={logLevels} />
+        <OnboardingPreviewRow />
+        <ActionRow text="settings.debug.onboardingRun" onClick={() => void runOnboarding()} />
+        <ActionRow text="settings.debug.modelMigration" onClick={() => void runModelMigration()} />
         <UpdateChecksRow />
         <SoundThemeRow />
         <SettingSlider
@@ -76,6 +83,44 @@ export default function DebugPage() {
       </SettingsGroup>
     </SettingsPage>
   );
+}
+
+function OnboardingPreviewRow() {
+  const { t } = useTranslation();
+  const options = useOptions("settings.debug.onboardingPreview.screens", steps);
+  return (
+    <DropdownRow
+      text="settings.debug.onboardingPreview"
+      options={options}
+      onChange={previewOnboarding}
+      placeholder={t("settings.debug.onboardingPreview.choose")}
+    />
+  );
+}
+
+function ActionRow({ text, onClick }: { text: string; onClick: () => void }) {
+  const { t } = useTranslation();
+  return (
+    <SettingRow title={t(`${text}.title`)} description={t(`${text}.description`)}>
+      <Button variant="secondary" size="sm" onClick={onClick}>
+        {t(`${text}.button`)}
+      </Button>
+    </SettingRow>
+  );
+}
+
+/** For real, from the beginning. */
+async function runOnboarding() {
+  const { resetOnboarding } = await import("../onboarding/state");
+  resetOnboarding();
+  showScreen("flow");
+}
+
+async function runModelMigration() {
+  const retired = await commands.getRetiredModels();
+  const model = retired.find(({ id }) => id === getSettings().selected_model) ?? retired[0];
+  if (model) showDecision({ screen: "migration", inUseRetiredModelId: model.id });
+  else console.warn("Model migration: no old-format models on disk");
 }
 
 function UpdateChecksRow() {

@@ -1,0 +1,67 @@
+import { lazy } from "react";
+import { useTranslation } from "react-i18next";
+import { commands } from "./bindings";
+import { Button } from "./controls/button";
+import { previewOnboarding, showScreen, useNavigation } from "./navigation";
+import type { Screen } from "./start_decision";
+
+/** Most starts need none of it. */
+const code = {
+  flow: () => import("./onboarding/onboarding_flow"),
+  permissions: () => import("./onboarding/permission_step"),
+  migration: () => import("./onboarding/migration_screen"),
+  replaceModel: () => import("./onboarding/replace_model_screen"),
+};
+const OnboardingFlow = lazy(code.flow);
+const PermissionScreen = lazy(code.permissions);
+const MigrationScreen = lazy(code.migration);
+const ReplaceModelScreen = lazy(code.replaceModel);
+
+/** Fetches a screen's code, so that it can be drawn at once. */
+export async function loadScreen(screen: Screen): Promise<void> {
+  if (screen !== "done") await code[screen]().catch((error) => console.error("Failed to load a screen:", error));
+}
+
+/** What must be settled before the settings, or is looked at from there. */
+export function OtherScreen() {
+  const { screen, previewStep, inUseRetiredModelId } = useNavigation();
+  const end = () => showScreen("done");
+  if (previewStep) return <Preview key={previewStep} />;
+  switch (screen) {
+    case "flow":
+      return <OnboardingFlow onComplete={end} />;
+    case "permissions":
+      return <PermissionScreen onComplete={() => showScreen(inUseRetiredModelId ? "migration" : "done")} />;
+    case "migration":
+      return <MigrationScreen inUseModelId={inUseRetiredModelId} onComplete={end} onChooseAnother={() => showScreen("replaceModel")} />;
+    case "replaceModel":
+      return <ReplaceModelScreen onBack={() => showScreen("migration")} onComplete={() => void endReplacement()} />;
+    default:
+      return null;
+  }
+}
+
+function Preview() {
+  const { t } = useTranslation();
+  const step = useNavigation((state) => state.previewStep);
+  const end = () => previewOnboarding();
+  return (
+    <>
+      <OnboardingFlow preview previewStep={step} onComplete={end} />
+      <Button variant="secondary" size="sm" onClick={end} className="fixed end-3 top-3 z-50">
+        {t("settings.debug.onboardingPreview.exitButton")}
+      </Button>
+    </>
+  );
+}
+
+/** The user has another model now, so the old ones are only in the way. */
+async function endReplacement() {
+  const { deleteRetiredModel } = await import("./onboarding/retired_models");
+  try {
+    for (const { id } of await commands.getRetiredModels()) await deleteRetiredModel(id);
+  } catch (error) {
+    console.error("Failed to list retired models:", error);
+  }
+  showScreen("done");
+}
