@@ -2,6 +2,7 @@
 
 #include <csignal>
 #include <cstdlib>
+#include <cstring>
 #include <mutex>
 
 #include <fcntl.h>
@@ -41,6 +42,14 @@ std::uint32_t ExitStatus::code() const
     default:
         return 128 + static_cast<std::uint32_t>(signal);
     }
+}
+
+std::string ExitStatus::text() const
+{
+    auto const is_system_code = static_cast<std::int32_t>(code()) < 0;
+    auto const text = is_system_code ? fmt::format("exit code: {:#x}", code()) : fmt::format("exit code: {}", code());
+    auto const* const name = signal == 0 ? nullptr : sigabbrev_np(signal);
+    return name ? fmt::format("{}, killed by SIG{}", text, name) : text;
 }
 
 struct Child::State {
@@ -205,6 +214,7 @@ FileDescriptor Child::take_errors()
 
 std::optional<ExitStatus> Child::poll() const { return m_state->poll(); }
 std::optional<ExitStatus> Child::wait(Clock::time_point until) const { return m_state->wait(until); }
+int Child::descriptor() const { return m_state->handle.get(); }
 void Child::kill() const { m_state->kill(); }
 
 }

@@ -18,6 +18,7 @@ struct ExitStatus {
     int signal = 0;    // 0: it ended by itself
     // One number for logs. Signals become the codes that users know from other systems: SIGSEGV is 0xc0000005.
     std::uint32_t code() const;
+    std::string text() const; // "exit code: 2", "exit code: 1, killed by SIGKILL"
     bool success() const { return signal == 0 && exit_code == 0; }
 };
 
@@ -51,6 +52,8 @@ public:
     // Once it has ended, both give its status for ever.
     std::optional<ExitStatus> poll() const;
     std::optional<ExitStatus> wait(Clock::time_point until = Clock::never) const;
+    // For poll(): readable once it has ended.
+    int descriptor() const;
     // Ends it at once. Never waits, takes no lock, and never meets another process that got the same number.
     void kill() const;
 

@@ -214,6 +214,10 @@ namespace {
 
         // ---- One exchange that a cancel can end ----
 
+        // A transcription can take minutes, so a cancel kills its worker at once. A piece of a live stream is done
+        // within milliseconds: killed for each Escape, the worker would cost the next dictation the time to load its
+        // model.
+
         WorkerResult<Response> round_trip(
             Request const& request, SharedSamples samples, WorkerTime::duration limit, std::uint64_t generation)
         {
@@ -221,20 +225,22 @@ namespace {
             if (!frame)
                 return std::unexpected(std::move(frame.error()));
             auto const phase = phase_name(request);
+            auto const is_killed_at_once = std::holds_alternative<request::Run>(request);
             bool sent = false;
             {
                 std::lock_guard const lock { shared().in_flight_mutex };
                 if (is_stale(generation))
                     return std::unexpected(WorkerError { WorkerError::Kind::Cancelled });
                 sent = m_worker->send(std::move(*frame));
-                shared().in_flight = EngineShared::InFlightRequest { phase, m_worker->process() };
+                if (is_killed_at_once)
+                    shared().in_flight = EngineShared::InFlightRequest { phase, m_worker->process() };
             }
-            auto response = sent ? m_worker->await_response(phase, limit)
+            auto response = sent ? m_worker->await_response(phase, limit, [&] { return is_stale(generation); })
                                  : WorkerResult<Response> { std::unexpected(m_worker->report_death()) };
             bool was_killed = false;
             {
                 std::lock_guard const lock { shared().in_flight_mutex };
-                was_killed = !std::exchange(shared().in_flight, std::nullopt);
+                was_killed = !std::exchange(shared().in_flight, std::nullopt) && is_killed_at_once;
             }
             if (!was_killed && !is_stale(generation))
                 return response;

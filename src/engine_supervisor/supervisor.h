@@ -128,7 +128,7 @@ struct EngineShared {
         return loaded;
     }
 
-    // A worker whose answer is awaited, for a cancel to kill.
+    // A worker that transcribes, for a cancel to kill.
     struct InFlightRequest {
         std::string_view phase;
         Child worker;
@@ -147,8 +147,8 @@ struct EngineShared {
 // Starts the thread "transcribe-engine". It stops its worker and ends once all senders are gone.
 Result<Sender<EngineRequest>> start_engine_supervisor(std::shared_ptr<EngineShared>);
 
-// Ends the request in flight by killing its worker, and makes all that were sent before it stale. A load goes on: the
-// next dictation needs it. Any thread; never waits.
+// Makes all requests that were sent before it stale. A transcription in flight ends at once, with its worker; a piece
+// of a live stream is waited for, and a load goes on: the next dictation needs them. Any thread; never waits.
 void cancel_in_flight_request(EngineShared&);
 
 // Sends an UnloadModel; a load that is still under way is then not published as loaded. The reply says when it is done.

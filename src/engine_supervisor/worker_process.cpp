@@ -109,15 +109,6 @@ namespace {
                 return log_level_name(level);
         return "OFF";
     }
-
-    std::string exit_text(ExitStatus const& status)
-    {
-        auto const code = status.code();
-        auto const text = static_cast<std::int32_t>(code) < 0 ? fmt::format("exit code: {:#x}", code)
-                                                              : fmt::format("exit code: {}", code);
-        auto const* const signal = status.signal == 0 ? nullptr : sigabbrev_np(status.signal);
-        return signal ? fmt::format("{}, killed by SIG{}", text, signal) : text;
-    }
 }
 
 std::string WorkerError::display_text() const
@@ -275,9 +266,10 @@ TranscriptionWorker::~TranscriptionWorker()
 
 bool TranscriptionWorker::send(Frame frame) { return m_requests->try_send(std::move(frame)).has_value(); }
 
-WorkerResult<Response> TranscriptionWorker::await_response(std::string_view phase, WorkerTime::duration limit)
+WorkerResult<Response> TranscriptionWorker::await_response(
+    std::string_view phase, WorkerTime::duration limit, std::function<bool()> const& is_unwanted)
 {
-    auto response = receive_while_awake(m_responses, limit);
+    auto response = receive_while_awake(m_responses, limit, is_unwanted);
     if (response) {
         if (auto const error = std::get_if<response::Error>(&*response))
             return std::unexpected(WorkerError { WorkerError::Kind::Message, std::move(error->text) });
@@ -288,6 +280,10 @@ WorkerResult<Response> TranscriptionWorker::await_response(std::string_view phas
     if (response.error() == WaitFailure::Closed)
         return std::unexpected(report_death());
     m_child.kill();
+    if (response.error() == WaitFailure::Stopped) {
+        log_info(target, "Cancelling the {} by stopping its worker (pid {})", phase, pid());
+        return std::unexpected(WorkerError { WorkerError::Kind::Timeout, {}, limit });
+    }
     auto const lines = m_recent_output->native_lines();
     log_error(target, "Transcription worker (pid {}) did not answer {} within {}; killed it{}", pid(), phase,
         duration_text(limit),
@@ -302,7 +298,7 @@ WorkerError TranscriptionWorker::report_death()
     auto const status = m_child.wait(Clock::in(m_limits.exit_after_output));
     if (!status)
         m_child.kill();
-    auto const ending = status ? exit_text(*status) : "unresponsive after closing its output; killed";
+    auto const ending = status ? status->text() : "unresponsive after closing its output; killed";
     auto const lines = m_recent_output->native_lines();
     if (lines.empty()) {
         log_error(target, "Transcription worker (pid {}) died: {}", pid(), ending);

@@ -8,6 +8,7 @@
 #include <chrono>
 #include <deque>
 #include <filesystem>
+#include <functional>
 #include <mutex>
 
 // One worker process and the exchanges with it, seen from the application.
@@ -17,17 +18,22 @@ namespace sorvek {
 // otherwise wake to a killed worker and a lost text.
 using WorkerTime = std::chrono::steady_clock;
 
-// Waits as Receiver::receive does, for a time in which the machine is awake. Without a limit it waits for ever.
+// Waits as Receiver::receive does, for a time in which the machine is awake. Once `is_unwanted` says so, the item has
+// another second or two to come, then the wait ends with Stopped.
 template<typename T>
-Waited<T> receive_while_awake(Receiver<T>& receiver, WorkerTime::duration limit)
+Waited<T> receive_while_awake(
+    Receiver<T>& receiver, WorkerTime::duration limit, std::function<bool()> const& is_unwanted = {})
 {
     using namespace std::chrono_literals;
     auto const start = WorkerTime::now();
-    for (;;) {
+    for (bool was_unwanted = false;;) {
         auto const left = limit - (WorkerTime::now() - start);
         auto item = receiver.receive(Clock::in(std::clamp<WorkerTime::duration>(left, 0s, 1s)));
         if (item || item.error() == WaitFailure::Closed || left <= 0s)
             return item;
+        if (was_unwanted)
+            return std::unexpected(WaitFailure::Stopped);
+        was_unwanted = is_unwanted && is_unwanted();
     }
 }
 
@@ -106,8 +112,10 @@ public:
 
     // Queues a request. False if the worker no longer takes any: ask report_death() why.
     bool send(Frame);
-    // Waits for the answer. An error answer is an error here, and a worker that doesn't answer in time is killed.
-    WorkerResult<Response> await_response(std::string_view phase, WorkerTime::duration limit);
+    // Waits for the answer. An error answer is an error here, and a worker that doesn't answer in time is killed: soon,
+    // if nobody wants the answer any more.
+    WorkerResult<Response> await_response(
+        std::string_view phase, WorkerTime::duration limit, std::function<bool()> const& is_unwanted = {});
     // The worker's output has closed: finds out how it ended and writes that into the log. Always Crashed.
     WorkerError report_death();
     // send, then await_response.

@@ -5,6 +5,7 @@
 #include <csignal>
 #include <cstdlib>
 #include <fstream>
+#include <thread>
 
 #include <gtest/gtest.h>
 #include <sys/wait.h>
@@ -55,6 +56,7 @@ namespace {
         }
 
         void set_rules(std::string_view rules) { std::ofstream { m_rules } << rules; }
+        bool rules_are_used_up() const { return std::filesystem::file_size(m_rules) == 0; }
 
         void start(WorkerLimits const& limits = {})
         {
@@ -78,6 +80,21 @@ namespace {
             return std::move(transcript);
         }
         EngineResponse<Transcript> run() { return *send_run().wait(Clock::in(60s)); }
+
+        // Returns the stream's id. The engine gets a tenth of a second for each piece.
+        std::uint64_t stream(int pieces, std::move_only_function<void(StreamProgress const&)> on_progress)
+        {
+            auto const id = ++engine->next_stream_id;
+            auto [begun, has_begun] = make_reply<EngineResponse<>>();
+            EXPECT_TRUE(requests->try_send(engine_request::BeginStream { {}, {},
+                { std::make_shared<std::atomic<bool>>(false), std::move(on_progress), id, engine->cancel_generation },
+                std::move(begun) }));
+            EXPECT_TRUE(*has_begun.wait());
+            auto const piece = std::make_shared<std::vector<float>>(1600);
+            for (int i = 0; i < pieces; ++i)
+                EXPECT_TRUE(requests->try_send(engine_request::FeedStream { id, piece }));
+            return id;
+        }
 
         std::shared_ptr<MemoryLog> log = std::make_shared<MemoryLog>();
         std::shared_ptr<EngineShared> engine;
@@ -175,28 +192,35 @@ namespace {
         set_rules("feed any ok\nfeed any error\n");
         start();
         ASSERT_TRUE(load());
-        auto const piece = std::make_shared<std::vector<float>>(1600);
         int progress = 0;
-        auto const stream = [&](int pieces) {
-            auto const id = ++engine->next_stream_id;
-            auto const generation = engine->cancel_generation.load();
-            auto [begun, has_begun] = make_reply<EngineResponse<>>();
-            EXPECT_TRUE(requests->try_send(engine_request::BeginStream { {}, {},
-                { std::make_shared<std::atomic<bool>>(false), [&](StreamProgress const&) { ++progress; }, id,
-                    generation },
-                std::move(begun) }));
-            EXPECT_TRUE(*has_begun.wait());
-            for (int i = 0; i < pieces; ++i)
-                EXPECT_TRUE(requests->try_send(engine_request::FeedStream { id, piece }));
+        auto const finish_stream = [&] {
+            auto const id = stream(3, [&](StreamProgress const&) { ++progress; });
             auto [reply, finalized] = make_reply<EngineResponse<std::optional<FinalizedStream>>>();
-            EXPECT_TRUE(requests->try_send(engine_request::FinalizeStream { id, generation, false, std::move(reply) }));
+            EXPECT_TRUE(requests->try_send(
+                engine_request::FinalizeStream { id, engine->cancel_generation, false, std::move(reply) }));
             return *finalized.wait();
         };
-        EXPECT_FALSE(stream(3)->has_value()) << "its text would have a hole";
+        EXPECT_FALSE(finish_stream()->has_value()) << "its text would have a hole";
         EXPECT_EQ(progress, 2) << "the preview goes on";
-        auto const whole = stream(3);
+        auto const whole = finish_stream();
         ASSERT_TRUE(whole->has_value());
         EXPECT_EQ((*whole)->update.input_received_ms, 300);
+    }
+
+    TEST_F(Supervisor, ACancelSparesTheWorkerOfALiveStreamUnlessItHangs)
+    {
+        start();
+        ASSERT_TRUE(load());
+        for (bool const hangs : { false, true }) {
+            set_rules(hangs ? "feed any hang\n" : "feed any slow 0.3\n");
+            stream(1, [](auto&) {});
+            while (!rules_are_used_up())
+                std::this_thread::sleep_for(1ms);
+            cancel_in_flight_request(*engine);
+            EXPECT_TRUE(run());
+            EXPECT_EQ(log->has("Cancelling the stream feed by stopping its worker"), hangs) << log->text;
+            EXPECT_EQ(log->has("Starting a fresh transcription worker"), hangs);
+        }
     }
 
     TEST_F(Supervisor, OneWorkerListsTheDevicesForEverybody)
