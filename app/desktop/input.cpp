@@ -2,6 +2,7 @@
 
 #include "libs/base/log.h"
 #include "libs/platform/linux/x11_clipboard.h"
+#include "libs/platform/linux/x11_focused_application.h"
 #include "libs/platform/linux/x11_input.h"
 #include "libs/platform/linux/x11_keyboard.h"
 
@@ -11,6 +12,7 @@ void open_input(Shell& shell)
 {
     shell.manage(std::make_shared<OpenKeyboard>(open_x11_keyboard));
     shell.manage(std::make_shared<CreateInputSimulator>(create_x11_input_simulator));
+    shell.manage(std::make_shared<FocusedApplication>(x11_focused_application));
     if (auto const clipboard = open_x11_clipboard()) {
         shell.manage(*clipboard);
         shell.at_end([clipboard = *clipboard] { clipboard->hand_over(); }).keep();
