@@ -46,10 +46,12 @@ void initialize_core_logic(Shell& shell, CliArgs const& args)
     or_exit(shell, "coordinator", start_coordinator(shell));
     auto const models = or_exit(shell, "model manager", ModelManager::create(shell, ModelManager::Selection::Stored));
     shell.manage(models);
-    shell.manage(or_exit(shell, "transcription manager", TranscriptionManager::create(shell, models)));
+    auto const transcription = or_exit(shell, "transcription manager", TranscriptionManager::create(shell, models));
+    shell.manage(transcription);
     shell.at_end([&shell] { keep_unfinished_dictations(shell); }).keep(); // Last of all: it may take its time.
     auto const audio = AudioRecordingManager::create(
-        shell, [&shell](auto levels) { emit_mic_level(shell, levels); }, [](auto) {});
+        shell, [&shell](auto levels) { emit_mic_level(shell, levels); },
+        [transcription](auto samples) { transcription->forward_live_samples(samples); });
     shell.manage(audio);
     shell.at_end([audio] { audio->shut_down(); }).keep();
     shell.manage(or_exit(shell, "history manager", HistoryManager::create(shell)));

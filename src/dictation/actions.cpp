@@ -98,11 +98,15 @@ namespace {
             auto const settings = load_settings(shell);
             auto const models = shell.find<ModelManager>();
             auto const plan = choose_stream_plan(
-                models ? models->get_model_info(models->selected_model()) : std::nullopt, settings, false);
+                models ? models->get_model_info(models->selected_model()) : std::nullopt, settings);
             auto const shows_live_text
                 = settings.overlay_style == OverlayStyle::Live && plan.kind == StreamPlan::Kind::Streaming;
             auto const session
                 = begin_dictation(shell, shows_live_text ? DictationState::Streaming : DictationState::Recording);
+            if (plan.kind == StreamPlan::Kind::Plain)
+                transcription->cancel_live_session();
+            else
+                transcription->start_stream(); // The microphone's first sound is a word.
 
             pause_reader_for_dictation(shell);
             auto started = audio->try_start_recording(std::string { binding_id }, plan.vad,
@@ -117,6 +121,7 @@ namespace {
                 arm_cancel_shortcut(shell, true);
             } else {
                 log_debug(log_target, "Failed to start recording: {}", started.error().message);
+                transcription->cancel_live_session();
                 shell.find<HeldModel>()->release();
                 end_dictation(shell, session, microphone_notice(started.error()));
             }
@@ -138,14 +143,18 @@ namespace {
                 .session = current_dictation(),
                 .stopped_at = Clock::now(),
                 .cancel_generation = audio->cancel_generation(),
+                .cancelled = audio->cancelled(),
+                .live_session = transcription->live_session(),
                 .post_process = m_post_process,
             };
+            dictation.live_overlay = load_settings(shell).overlay_style == OverlayStyle::Live && dictation.live_session
+                && dictation.live_session->shows_live_text();
             log_debug(log_target, "TranscribeAction::stop called for binding: {}", binding_id);
             if (auto const held = shell.find<HeldModel>())
                 held->release(); // The session holds it now.
 
             prepare_paste(shell);
-            show_dictation(shell, DictationState::Transcribing);
+            show_work(shell, dictation, StreamWorkKind::Transcribing);
             std::move_only_function<void()> task = [&shell, dictation, session = std::move(session)]() mutable {
                 run_transcription_task(shell, dictation, std::move(session));
             };

@@ -4,12 +4,16 @@
 #include "libs/base/speech.h"
 #include "libs/base/text.h"
 #include "libs/platform/clipboard.h"
+#include "libs/platform/focused_application.h"
 #include "src/delivery/paste.h"
+#include "src/desktop/tray.h"
 #include "src/dictation/dictation_events.h"
 #include "src/dictation/transcription_coordinator.h"
+#include "src/dictation/transcription_hook.h"
 #include "src/dictation/unwritten_recordings.h"
 #include "src/history/history_manager.h"
 #include "src/history/recording_file.h"
+#include "src/post_processing/post_processing.h"
 #include "src/transcription/transcription_manager.h"
 
 namespace sorvek {
@@ -48,21 +52,16 @@ TranscriptionSessionGuard::~TranscriptionSessionGuard()
 
 // ---- The task ----
 
+void show_work(Shell& shell, Dictation const& dictation, StreamWorkKind kind)
+{
+    if (!dictation.live_overlay)
+        return show_dictation(
+            shell, kind == StreamWorkKind::Polishing ? DictationState::Processing : DictationState::Transcribing);
+    set_tray_state(shell, TrayActivity::Transcribing);
+    emit_typed_event(shell, StreamPhaseEvent { StreamPhase::Working, kind });
+}
+
 namespace {
-    // What a language model made of the transcript.
-    struct PostProcessOutcome {
-        std::string text;
-        std::optional<std::string> post_processed_text {};
-        std::optional<std::string> post_process_prompt {};
-        bool post_process_failed = false;
-    };
-
-    // No language model can be asked yet: whoever wants a rewritten text gets the transcript, and a warning.
-    PostProcessOutcome post_process(std::string const& transcript, bool is_wanted)
-    {
-        return { .text = transcript, .post_process_failed = is_wanted };
-    }
-
     std::shared_ptr<UnwrittenRecordings> unwritten_recordings(Shell& shell)
     {
         shell.manage(std::make_shared<UnwrittenRecordings>());
@@ -98,6 +97,8 @@ namespace {
             log_debug(log_target, "Starting async transcription task for binding: {}", m_dictation.binding_id);
             auto const started_at = Clock::now();
             auto unwritten = unwritten_recordings(m_shell)->add();
+            if (auto const focused = m_shell.find<FocusedApplication>())
+                m_app_name = focused->name();
             auto recorded = m_audio->stop_recording(m_dictation.binding_id, m_dictation.cancel_generation);
             if (!recorded) {
                 log_debug(log_target, "No samples retrieved from recording stop");
@@ -118,6 +119,7 @@ namespace {
                 log_debug(log_target, "Recording produced no audio samples; skipping persistence");
                 return finish_without_text();
             }
+            m_recorded_length = samples.size();
             if (samples.size() < short_recording)
                 samples.resize(padded_length);
             m_sample_count = samples.size();
@@ -142,7 +144,7 @@ namespace {
                     });
             unwritten.undo(); // Without a history nobody waits for a file.
             auto const started_at = Clock::now();
-            auto const output = m_transcription->transcribe_samples(started_at, std::move(samples));
+            auto const output = finish_transcription(started_at, samples);
             auto recording = file ? finish_writing(*file) : std::nullopt;
 
             if (is_cancelled() || (!output && output.error().kind == Error::Kind::Cancelled)) {
@@ -165,8 +167,13 @@ namespace {
                 log_target, "Transcription completed in {}: '[REDACTED]'", duration_text(Clock::now() - started_at));
 
             if (m_dictation.post_process)
-                show_dictation(m_shell, DictationState::Processing);
-            auto const outcome = post_process(output->text, m_dictation.post_process);
+                show_work(m_shell, m_dictation, StreamWorkKind::Polishing);
+            auto outcome
+                = post_process_with_timeout(m_shell, output->text, m_dictation.post_process, m_dictation.cancelled);
+            if (entry && outcome.post_processed_text)
+                entry = add_rewritten(std::move(*entry), *output, outcome);
+            if (!is_cancelled())
+                outcome.text = apply_transcription_hook(std::move(outcome.text), m_dictation.cancelled);
             if (is_cancelled()) {
                 end_cancelled("before paste");
                 (void)finish_history(entry);
@@ -177,6 +184,17 @@ namespace {
             auto const has_arrived = delivery ? delivery->wait() : true;
             if (auto const saved = finish_history(entry); !saved)
                 tell_unsaved(saved.error(), has_arrived && !*has_arrived ? outcome.text : "");
+        }
+
+        // What the live session has made of the recording, or else all of it at once.
+        Result<TranscriptionOutput> finish_transcription(Clock::time_point started_at, SharedSamples const& samples)
+        {
+            std::optional<RunRecord> produced;
+            if (m_dictation.live_session)
+                produced = m_dictation.live_session->finish(m_recorded_length, samples->size());
+            if (is_cancelled())
+                return fail(Error::Kind::Cancelled, "cancelled");
+            return m_transcription->transcribe_samples(started_at, samples, std::move(produced));
         }
 
         // The reply says whether the text has arrived. It is closed when the user cancels.
@@ -242,6 +260,7 @@ namespace {
             entry.timestamp = std::chrono::system_clock::to_time_t(std::chrono::system_clock::now());
             entry.transcription_text = output.text;
             entry.post_process_requested = m_dictation.post_process;
+            entry.app_name = m_app_name;
             if (output.language) {
                 entry.language = output.language->code;
                 entry.language_source = output.language->source;
@@ -251,6 +270,19 @@ namespace {
                     auto saved = history->save_history_entry(std::move(entry));
                     recording.reset(); // It was claimed for as long as no entry named it.
                     return saved;
+                });
+        }
+
+        PendingEntry add_rewritten(
+            PendingEntry entry, TranscriptionOutput const& output, PostProcessOutcome const& outcome)
+        {
+            return begin_beside(m_shell,
+                [history = m_history, entry = std::move(entry), output, outcome]() mutable -> Result<HistoryEntry> {
+                    auto saved = entry.wait().value_or(fail("the program has failed"));
+                    if (!saved)
+                        return saved;
+                    return history->update_entry_transcription(saved->id, output.text, outcome.post_processed_text,
+                        outcome.post_process_prompt, output.language);
                 });
         }
 
@@ -334,7 +366,9 @@ namespace {
         std::shared_ptr<AudioRecordingManager> m_audio;
         std::shared_ptr<TranscriptionManager> m_transcription;
         std::shared_ptr<HistoryManager> m_history;
-        std::uint64_t m_sample_count = 0;
+        std::optional<std::string> m_app_name; // where the user was dictating
+        std::size_t m_recorded_length = 0;
+        std::uint64_t m_sample_count = 0; // with what was added to a short recording
         bool m_is_silent = false;
         std::optional<std::string> m_microphone_failure; // It broke off: the recording is cut short.
     };
@@ -343,6 +377,8 @@ namespace {
 void run_transcription_task(Shell& shell, Dictation const& dictation, TranscriptionSessionGuard guard)
 {
     TranscriptionTask { shell, dictation, std::move(guard) }.run();
+    if (dictation.live_session)
+        dictation.live_session->cancel(); // It may never have been asked.
     if (auto const coordinator = shell.find<TranscriptionCoordinator>();
         coordinator && coordinator->missed_words.exchange(false))
         tell_user(shell,

@@ -4,6 +4,8 @@
 #include "libs/shell/shell.h"
 #include "src/desktop/dictation_display.h"
 #include "src/recording/audio_recording_manager.h"
+#include "src/transcription/live_session.h"
+#include "src/transcription/stream_events.h"
 
 #include <memory>
 #include <string>
@@ -36,10 +38,15 @@ struct Dictation {
     std::string binding_id;
     DictationSession session = 0;
     Clock::time_point stopped_at;
-    std::uint64_t cancel_generation = 0; // Another one now means that the user has cancelled.
-    bool post_process = false;           // A language model shall rewrite the text.
-    bool live_overlay = false;           // The card shows live text and stays as it is.
+    std::uint64_t cancel_generation = 0;             // Another one now means that the user has cancelled.
+    std::stop_token cancelled {};                    // The same, for what waits.
+    std::shared_ptr<LiveSessionHandle> live_session; // has heard the recording, if any did
+    bool post_process = false;                       // A language model shall rewrite the text.
+    bool live_overlay = false;                       // The card shows live text and stays as it is.
 };
+
+// Shows on card and icon what happens to the text.
+void show_work(Shell&, Dictation const&, StreamWorkKind);
 
 // Carries it to its end: stops the recording, has it transcribed, hands the text to the focused application, and saves
 // it. For a worker; blocks until all of that is done, while the guard goes once the text is on its way.

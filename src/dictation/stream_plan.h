@@ -17,6 +17,6 @@ struct StreamPlan {
     VadChoice vad = VadChoice::Off;
     bool operator==(StreamPlan const&) const = default;
 };
-StreamPlan choose_stream_plan(std::optional<ModelInfo> const&, AppSettings const&, bool live_sessions_exist);
+StreamPlan choose_stream_plan(std::optional<ModelInfo> const&, AppSettings const&);
 
 }

@@ -373,11 +373,21 @@ std::optional<RecordedAudio> AudioRecordingManager::take_last_recording()
     return collect_recording();
 }
 
+std::stop_token AudioRecordingManager::cancelled() const
+{
+    std::lock_guard const lock { m_cancelled_mutex };
+    return m_cancelled.get_token();
+}
+
 bool AudioRecordingManager::cancel_recording()
 {
     auto const was_active = m_recording_active.load();
     ++m_recording_generation;
     ++m_cancel_generation;
+    std::unique_lock cancelled_lock { m_cancelled_mutex };
+    auto cancelled = std::exchange(m_cancelled, {});
+    cancelled_lock.unlock();
+    cancelled.request_stop();
     std::lock_guard const lock { m_mutex };
     if (m_state == State::Stopping)
         log_debug(log_target, "Cancellation requested while recording is stopping");

@@ -98,6 +98,7 @@ public:
     bool recording_active() const { return m_recording_active; } // from a successful start to the end of its stop
     std::uint64_t recording_generation() const { return m_recording_generation; }
     std::uint64_t cancel_generation() const { return m_cancel_generation; } // raised by each cancel
+    std::stop_token cancelled() const;                                      // stopped by the next cancel
     bool recording_failed() const { return m_recording_failed; }            // the current one waits to be stopped
     MicrophoneMode microphone_mode() const { return m_microphone_mode; }
 
@@ -173,6 +174,8 @@ private:
     std::atomic<bool> m_recording_failed = false;
     std::atomic<std::uint64_t> m_recording_generation = 0;
     std::atomic<std::uint64_t> m_cancel_generation = 0;
+    mutable std::mutex m_cancelled_mutex;
+    std::stop_source m_cancelled;
 };
 
 }

@@ -19,7 +19,7 @@ namespace {
 }
 
 Result<TranscriptionOutput> TranscriptionManager::transcribe_samples(
-    Clock::time_point start, SharedSamples const& samples)
+    Clock::time_point start, SharedSamples const& samples, std::optional<RunRecord> produced)
 {
     auto const in_use = keep_loaded();
     auto const length = samples->size();
@@ -30,17 +30,13 @@ Result<TranscriptionOutput> TranscriptionManager::transcribe_samples(
         return TranscriptionOutput {};
     }
 
-    auto run = prepare_run(*samples);
-    if (!run)
-        return std::unexpected(run.error());
-    auto pieces = transcribe_pieces(*run, samples);
-    if (!pieces)
-        return std::unexpected(into_transcription_error(pieces.error()));
-    auto& record = run->record;
-    auto joined = join_transcript_pieces(std::move(*pieces));
-    record.text = std::move(joined.text);
-    record.reported_language = std::move(joined.language);
-
+    if (!produced) {
+        auto transcribed = transcribe_recording(samples);
+        if (!transcribed)
+            return std::unexpected(transcribed.error());
+        produced = std::move(*transcribed);
+    }
+    auto& record = *produced;
     auto const settings = load_settings(m_shell); // The user may have changed them meanwhile.
     auto const evidence = resolve_transcript_language(record, settings.selected_language, record.reported_language);
     log_debug(log_target, "Output language evidence: {}", evidence.log_text());
@@ -59,15 +55,27 @@ Result<TranscriptionOutput> TranscriptionManager::transcribe_samples(
     return output;
 }
 
-Result<TranscriptionManager::Run> TranscriptionManager::prepare_run(std::span<float const> samples)
+Result<RunRecord> TranscriptionManager::transcribe_recording(SharedSamples const& samples)
+{
+    auto run = begin_run();
+    if (!run)
+        return std::unexpected(run.error());
+    run->record = make_record(*run, *samples);
+    auto pieces = transcribe_pieces(*run, samples);
+    if (!pieces)
+        return std::unexpected(into_transcription_error(pieces.error()));
+    return with_text(std::move(run->record), std::move(*pieces));
+}
+
+Result<TranscriptionManager::Run> TranscriptionManager::begin_run(std::stop_token const& stop)
 {
     Run run;
     run.generation = m_engine.shared->cancel_generation; // before anything takes time
     {
         std::unique_lock lock { m_mutex };
         auto const is_cancelled = [&] { return m_engine.shared->cancel_generation != run.generation; };
-        m_changed.wait(lock, [&] { return !m_is_loading || is_cancelled(); });
-        if (is_cancelled())
+        m_changed.wait(lock, stop, [&] { return !m_is_loading || is_cancelled(); });
+        if (is_cancelled() || stop.stop_requested())
             return std::unexpected(into_transcription_error(EngineError::cancelled()));
         auto loaded = m_engine.shared->loaded_model();
         if (!loaded)
@@ -82,11 +90,14 @@ Result<TranscriptionManager::Run> TranscriptionManager::prepare_run(std::span<fl
         });
     }
     run.settings = load_settings(m_shell);
+    return run;
+}
 
+RunRecord TranscriptionManager::make_record(Run const& run, std::span<float const> samples)
+{
     auto model = m_models->get_model_info(run.model_id).value_or(ModelInfo {});
     model.supports_streaming = run.loaded.capabilities.supports_streaming;
-    run.record = prepare_run_record(run.loaded, run.settings, choose_language(run.settings, model, samples));
-    return run;
+    return prepare_run_record(run.loaded, run.settings, choose_language(run.settings, model, samples));
 }
 
 TranscriptLanguage TranscriptionManager::choose_language(
@@ -105,32 +116,42 @@ EngineResponse<std::vector<Transcript>> TranscriptionManager::transcribe_pieces(
 {
     auto const in_chunks = run.settings.long_form_chunking && !run.loaded.supports_long_form
         && !run.loaded.capabilities.supports_streaming;
-    std::vector<std::size_t> lengths { samples->size() };
-    if (in_chunks)
-        lengths = ChunkPlanner { [&] { return create_vad_backend(run.settings.vad_backend); } }.finish(*samples);
-
     std::vector<Transcript> pieces;
-    auto next = samples->begin();
-    for (auto const length : lengths) {
-        auto const start = Clock::now();
-        auto const begin = std::exchange(next, next + static_cast<std::ptrdiff_t>(length));
-        auto transcript = run_engine_request(
-            run, lengths.size() == 1 ? samples : std::make_shared<std::vector<float>>(begin, next));
-        if (!transcript) {
-            if (in_chunks)
-                log_info(chunked_log_target, "Chunk decoding stopped: {}", transcript.error().display_text());
+    if (!in_chunks) {
+        auto transcript = run_engine_request(run, samples);
+        if (!transcript)
             return std::unexpected(transcript.error());
-        }
         pieces.push_back(std::move(*transcript));
-        auto const elapsed = std::max(seconds_since(start), 1e-6);
-        if (in_chunks)
-            log_info(chunked_log_target, "Decoded long-form chunk {} ({:.1f}s of audio) in {:.2f}s ({:.1f}x real time)",
-                pieces.size(), speech_seconds(length), elapsed, speech_seconds(length) / elapsed);
+        return pieces;
+    }
+    auto const lengths = ChunkPlanner { [&] { return create_vad_backend(run.settings.vad_backend); } }.finish(*samples);
+    for (auto next = samples->begin(); auto const length : lengths) {
+        auto const begin = std::exchange(next, next + static_cast<std::ptrdiff_t>(length));
+        auto chunk = lengths.size() == 1 ? samples : std::make_shared<std::vector<float> const>(begin, next);
+        if (auto const done = transcribe_chunk(run, std::move(chunk), pieces); !done)
+            return std::unexpected(done.error());
     }
     if (pieces.size() > 1)
         log_info(chunked_log_target, "Decoded {:.1f}s of audio in {} chunks", speech_seconds(samples->size()),
             pieces.size());
     return pieces;
+}
+
+EngineResponse<> TranscriptionManager::transcribe_chunk(
+    Run const& run, SharedSamples samples, std::vector<Transcript>& pieces)
+{
+    auto const start = Clock::now();
+    auto const seconds = speech_seconds(samples->size());
+    auto transcript = run_engine_request(run, std::move(samples));
+    if (!transcript) {
+        log_info(chunked_log_target, "Chunk decoding stopped: {}", transcript.error().display_text());
+        return std::unexpected(transcript.error());
+    }
+    pieces.push_back(std::move(*transcript));
+    auto const elapsed = std::max(seconds_since(start), 1e-6);
+    log_info(chunked_log_target, "Decoded long-form chunk {} ({:.1f}s of audio) in {:.2f}s ({:.1f}x real time)",
+        pieces.size(), seconds, elapsed, seconds / elapsed);
+    return {};
 }
 
 EngineResponse<Transcript> TranscriptionManager::run_engine_request(Run const& run, SharedSamples samples)

@@ -55,6 +55,14 @@ JoinedTranscript join_transcript_pieces(std::vector<Transcript> pieces)
     return joined;
 }
 
+RunRecord with_text(RunRecord run, std::vector<Transcript> pieces)
+{
+    auto joined = join_transcript_pieces(std::move(pieces));
+    run.text = std::move(joined.text);
+    run.reported_language = std::move(joined.language);
+    return run;
+}
+
 Error into_transcription_error(EngineError const& error)
 {
     if (error.is_cancelled)

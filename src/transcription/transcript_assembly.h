@@ -1,5 +1,6 @@
 #pragma once
 #include "src/engine_supervisor/supervisor.h"
+#include "src/transcription/run_record.h"
 
 namespace sorvek {
 
@@ -10,6 +11,8 @@ struct JoinedTranscript {
     bool operator==(JoinedTranscript const&) const = default;
 };
 JoinedTranscript join_transcript_pieces(std::vector<Transcript>);
+// The run, with what came back.
+RunRecord with_text(RunRecord, std::vector<Transcript> pieces);
 
 // The error of a transcription whose run came to nothing. A cancel, and nothing else, is of the kind Cancelled.
 Error into_transcription_error(EngineError const&);

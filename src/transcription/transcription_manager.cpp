@@ -53,6 +53,10 @@ Result<std::shared_ptr<TranscriptionManager>> TranscriptionManager::create(
     if (!watcher)
         return std::unexpected(watcher.error());
     manager->m_idle_watcher = std::move(*watcher);
+    manager->m_end_of_live_session = shell.at_end([weak = manager->weak_from_this()] {
+        if (auto const manager = weak.lock())
+            manager->cancel_live_session();
+    });
     return manager;
 }
 
@@ -89,6 +93,7 @@ bool TranscriptionManager::initiate_model_load(bool report_failure)
 
 void TranscriptionManager::cancel()
 {
+    cancel_live_session();
     cancel_in_flight_request(*m_engine.shared);
     std::lock_guard const lock { m_mutex }; // Whoever looks at the generation now waits before it hears of the change.
     m_changed.notify_all();

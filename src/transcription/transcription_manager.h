@@ -6,7 +6,7 @@
 #include "src/engine_supervisor/supervisor.h"
 #include "src/language_detection/language_detector.h"
 #include "src/transcription/idle_model.h"
-#include "src/transcription/run_record.h"
+#include "src/transcription/live_session.h"
 
 namespace sorvek {
 
@@ -53,11 +53,21 @@ public:
     Registration keep_loaded();
 
     // Waits for a load that is under way, then for the engine: minutes for an hour of audio. `start` is when the user
-    // began to wait. A cancel, and nothing else, fails with Cancelled.
-    Result<TranscriptionOutput> transcribe_samples(Clock::time_point start, SharedSamples const&);
+    // began to wait, `produced` what a live session has made of the samples. A cancel, and nothing else, fails with
+    // Cancelled.
+    Result<TranscriptionOutput> transcribe_samples(
+        Clock::time_point start, SharedSamples const&, std::optional<RunRecord> produced = {});
 
-    // Ends whatever transcribe_samples() does now, in the engine or while it waits for a load. Never blocks.
+    // Ends whatever transcribe_samples() and the live session do now, in the engine or while they wait for a load.
+    // Never blocks.
     void cancel();
+
+    // Begins to transcribe what forward_live_samples() gets from now on, in place of any earlier session. None of these
+    // blocks.
+    std::shared_ptr<LiveSessionHandle> start_stream();
+    std::shared_ptr<LiveSessionHandle> live_session(); // the newest one, if there is any
+    void cancel_live_session();
+    void forward_live_samples(std::span<float const>);
 
     // Unloads the model if the settings want that after each use. `reason` is for the log: "transcription". Never
     // blocks.
@@ -108,11 +118,21 @@ private:
     void watch_idle_model(std::stop_token const&);
     void unload_idle_model();
 
-    Result<Run> prepare_run(std::span<float const> samples);
+    // Waits for a load that is under way. The record comes later.
+    Result<Run> begin_run(std::stop_token const& = {});
+    // What the engine is to be asked. The samples tell the language, if it needs to be heard.
+    RunRecord make_record(Run const&, std::span<float const> samples);
     TranscriptLanguage choose_language(AppSettings const&, ModelInfo const&, std::span<float const> samples);
+    Result<RunRecord> transcribe_recording(SharedSamples const&);
     EngineResponse<std::vector<Transcript>> transcribe_pieces(Run const&, SharedSamples const&);
+    EngineResponse<> transcribe_chunk(Run const&, SharedSamples, std::vector<Transcript>& pieces);
     EngineResponse<Transcript> run_engine_request(Run const&, SharedSamples);
     void forget_unloaded_model(std::string const& id, std::string const& reason);
+
+    void put_live_session(std::shared_ptr<LiveSessionHandle>);
+    void run_live_session(LiveSessionInput&);
+    void transcribe_live_stream(Run&, LiveSessionInput&);
+    void transcribe_live_chunks(Run&, LiveSessionInput&);
 
     Shell& m_shell;
     std::shared_ptr<ModelManager> const m_models;
@@ -125,6 +145,10 @@ private:
     int m_transcriptions = 0; // that need the model as it is
     ModelUse m_use { .last_activity = Clock::now() };
     std::optional<std::string> m_current_model; // what the engine has loaded, as far as we know
+
+    std::mutex m_live_session_mutex;
+    std::shared_ptr<LiveSessionHandle> m_live_session;
+    Registration m_end_of_live_session; // The shell's end waits for the session.
 
     // Last, so that they end first.
     Thread m_loader;

@@ -1,5 +1,6 @@
 #include "src/dictation/dictation.h"
 
+#include "libs/platform/focused_application.h"
 #include "src/dictation/cancel.h"
 #include "src/dictation/stream_plan.h"
 #include "src/dictation/tests/dictation_world.h"
@@ -162,6 +163,21 @@ namespace {
         EXPECT_THAT(world.notice_codes(), ElementsAre(NoticeCode::NoMicrophone));
     }
 
+    TEST(Dictation, ChangesTheTextButKeepsTheTranscript)
+    {
+        DictationWorld world;
+        world.shell.manage(std::make_shared<FocusedApplication>([] { return "Editor"; }));
+        auto const hook = *data_folder() / "hooks" / "transcription";
+        std::filesystem::create_directories(hook.parent_path());
+        write_file(hook, "#!/bin/sh\ntr a-z A-Z").value();
+        std::filesystem::permissions(hook, std::filesystem::perms::owner_all);
+        EXPECT_THAT(world.dictate("transcribe"), ElementsAre("typed"));
+        EXPECT_THAT(world.field->steps, testing::Contains("lend TEXT"));
+        wait_until([&] { return !world.history().empty(); });
+        EXPECT_THAT(world.history(), ElementsAre("text (audio)"));
+        EXPECT_EQ(world.shell.find<HistoryManager>()->get_entry_by_id(1).value()->app_name, "Editor");
+    }
+
     TEST(Dictation, PadsAShortTap)
     {
         DictationWorld world;
@@ -174,17 +190,16 @@ namespace {
         EXPECT_EQ(length, 20'000u);
     }
 
-    TEST(Dictation, PlansNoLiveSessionBeforeThereAreAny)
+    TEST(Dictation, PlansWhatModelAndSettingsAllow)
     {
         using Kind = StreamPlan::Kind;
         ModelInfo streaming;
         streaming.supports_streaming = true;
         AppSettings settings;
-        EXPECT_EQ(choose_stream_plan(streaming, settings, false), (StreamPlan { Kind::Plain, VadChoice::Short }));
-        EXPECT_EQ(choose_stream_plan(streaming, settings, true), (StreamPlan { Kind::Streaming, VadChoice::Long }));
-        EXPECT_EQ(choose_stream_plan({}, settings, true), (StreamPlan { Kind::Chunked, VadChoice::Short }));
+        EXPECT_EQ(choose_stream_plan(streaming, settings), (StreamPlan { Kind::Streaming, VadChoice::Long }));
+        EXPECT_EQ(choose_stream_plan({}, settings), (StreamPlan { Kind::Chunked, VadChoice::Short }));
         settings.vad_enabled = settings.long_form_chunking = false;
-        EXPECT_EQ(choose_stream_plan({}, settings, true), (StreamPlan { Kind::Plain, VadChoice::Off }));
+        EXPECT_EQ(choose_stream_plan({}, settings), (StreamPlan { Kind::Plain, VadChoice::Off }));
     }
 }
 }

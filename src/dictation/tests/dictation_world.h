@@ -63,9 +63,10 @@ struct DictationWorld {
         ModelFolders const folders { user.path() / "models", user.path() / "resources", {} };
         GgufFile().text("general.architecture", "kaldi").write(folders.models_dir / "model.gguf");
         shell.manage(*ModelManager::create(shell, ModelManager::Selection::Stored, folders));
-        shell.manage(*TranscriptionManager::create(shell, shell.find<ModelManager>(), engine.start()));
+        auto const transcription = *TranscriptionManager::create(shell, shell.find<ModelManager>(), engine.start());
+        shell.manage(transcription);
         shell.manage(AudioRecordingManager::create(
-            shell, [](auto) {}, [](auto) {},
+            shell, [](auto) {}, [transcription](auto samples) { transcription->forward_live_samples(samples); },
             { .microphones = microphone, .loudspeakers = nullptr, .create_vad_backend = [](VadBackend) {
                  return std::make_unique<KeepsEverything>();
              } }));

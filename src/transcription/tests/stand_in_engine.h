@@ -9,6 +9,9 @@ public:
     std::function<EngineResponse<LoadedInfo>(ModelLoadSpec const&)> on_load = [](auto&) { return LoadedInfo {}; };
     std::function<EngineResponse<Transcript>(engine_request::Transcribe const&)> on_run
         = [](auto&) { return transcript("text"); };
+    // A live stream: how it begins, and what comes of all that it was fed.
+    std::function<EngineResponse<>()> on_stream = [] { return EngineResponse<> {}; };
+    std::function<EngineResponse<std::optional<FinalizedStream>>()> on_finalize = [] { return live_text("live"); };
 
     std::shared_ptr<EngineShared> shared = std::make_shared<EngineShared>();
 
@@ -18,6 +21,8 @@ public:
         transcript.text = std::move(text);
         return transcript;
     }
+
+    static FinalizedStream live_text(std::string text) { return { { std::move(text), {}, {} }, {}, {}, {} }; }
 
     SpeechEngine start()
     {
@@ -46,8 +51,31 @@ private:
         else
             request.reply(std::unexpected(EngineError::cancelled()));
     }
-    void serve(auto&) { } // Nobody streams.
+    void serve(engine_request::BeginStream& request)
+    {
+        auto begun = on_stream();
+        if (begun)
+            m_stream.emplace(std::move(request.stream));
+        request.reply(std::move(begun));
+    }
+    void serve(engine_request::FeedStream& request)
+    {
+        if (m_stream && m_stream->stream_id == request.stream_id)
+            m_stream->on_progress({ StreamText { "live", "li", "ve" }, {}, {} });
+    }
+    void serve(engine_request::FinalizeStream& request)
+    {
+        auto const is_known = m_stream && m_stream->stream_id == request.stream_id;
+        m_stream.reset();
+        request.reply(is_known ? on_finalize() : std::nullopt);
+    }
+    void serve(engine_request::ResetStream& request)
+    {
+        if (m_stream && m_stream->stream_id == request.stream_id)
+            m_stream.reset();
+    }
 
+    std::optional<ActiveStream> m_stream;
     Thread m_thread;
 };
 

@@ -1,0 +1,42 @@
+#pragma once
+#include "src/engine_supervisor/supervisor.h"
+#include "src/language_detection/transcript_language.h"
+#include "src/settings/settings.h"
+
+namespace sorvek {
+
+class Shell;
+
+// Shows the text of a live stream as it grows, and notes for the log how the engine keeps up. The engine's thread
+// reports progress, the session's thread everything else.
+class LivePreview {
+public:
+    LivePreview(Shell&, LanguageEvidence, ChineseScript);
+
+    void note_fed(std::size_t n_samples);
+    void show(StreamProgress const&);
+    // The stream is over. Nothing is shown afterwards, and the shell may go.
+    void end();
+    void log_end(FinalizedStream const*, std::size_t text_size);
+
+private:
+    // For the log's lines, with m_mutex held.
+    double streamed_seconds() const;
+    double compute_seconds() const;
+    double speed() const;
+    std::string counts() const;
+
+    std::mutex m_mutex;
+    Shell* m_shell; // Null: the stream is over.
+    LanguageEvidence const m_evidence;
+    ChineseScript const m_script;
+
+    Clock::duration m_compute_time {};
+    Clock::time_point m_last_log = Clock::now();
+    std::uint64_t m_frames_fed = 0;
+    std::uint64_t m_updates_emitted = 0;
+    std::uint64_t m_samples_fed = 0;
+    StreamUpdate m_update;
+};
+
+}

@@ -1,0 +1,266 @@
+#include "src/transcription/live_session.h"
+
+#include "libs/base/text.h"
+#include "libs/shell/shell.h"
+#include "src/text_clean_up/chinese_script.h"
+#include "src/transcription/live_preview.h"
+#include "src/transcription/transcript_assembly.h"
+#include "src/transcription/transcription_manager.h"
+#include "src/transcription/vocabulary_echo.h"
+#include "src/voice_activity/chunking.h"
+
+namespace sorvek {
+
+namespace {
+
+    constexpr std::string_view log_target = "tarvo_app_lib::managers::transcription::live";
+
+    // A live stream in the engine, which learns when nobody needs it any more.
+    class LiveStream {
+    public:
+        LiveStream(SpeechEngine const& engine, std::uint64_t generation)
+            : m_requests(engine.requests)
+            , m_id(++engine.shared->next_stream_id)
+            , m_generation(generation)
+        {
+        }
+        ~LiveStream()
+        {
+            if (m_is_finished)
+                return;
+            *m_stop_flag = true;
+            (void)m_requests.try_send(engine_request::ResetStream { m_id });
+        }
+        LiveStream(LiveStream const&) = delete;
+        LiveStream& operator=(LiveStream const&) = delete;
+
+        EngineResponse<> begin(RunOptions const& options, std::move_only_function<void(StreamProgress const&)> progress,
+            std::stop_token const& stop)
+        {
+            auto [reply, begun] = make_reply<EngineResponse<>>();
+            (void)m_requests.try_send(engine_request::BeginStream {
+                options, {}, { m_stop_flag, std::move(progress), m_id, m_generation }, std::move(reply) });
+            return begun.wait(Clock::never, stop)
+                .value_or(std::unexpected(EngineError::failed("the transcription engine has stopped")));
+        }
+        void feed(SharedSamples samples) const
+        {
+            (void)m_requests.try_send(engine_request::FeedStream { m_id, std::move(samples) });
+        }
+        // Empty if the engine has lost the stream.
+        EngineResponse<std::optional<FinalizedStream>> finalize(bool want_language, std::stop_token const& stop)
+        {
+            m_is_finished = true;
+            auto [reply, finalized] = make_reply<EngineResponse<std::optional<FinalizedStream>>>();
+            (void)m_requests.try_send(
+                engine_request::FinalizeStream { m_id, m_generation, want_language, std::move(reply) });
+            return finalized.wait(Clock::never, stop).value_or(std::nullopt);
+        }
+
+    private:
+        Sender<EngineRequest> const m_requests;
+        std::uint64_t const m_id;
+        std::uint64_t const m_generation;
+        std::shared_ptr<std::atomic<bool>> const m_stop_flag = std::make_shared<std::atomic<bool>>(false);
+        bool m_is_finished = false;
+    };
+
+}
+
+// ---- The end that the recording has ----
+
+std::pair<std::shared_ptr<LiveSessionHandle>, LiveSessionInput> LiveSessionHandle::create()
+{
+    auto [sender, receiver] = make_channel<LiveSessionMessage>();
+    std::shared_ptr<LiveSessionHandle> handle { new LiveSessionHandle(std::move(sender)) };
+    LiveSessionInput input { std::move(receiver), handle->m_stop.get_token(), handle->m_shows_live_text };
+    return { std::move(handle), std::move(input) };
+}
+
+void LiveSessionHandle::push(std::span<float const> samples) const
+{
+    (void)m_messages.try_send(std::make_shared<std::vector<float> const>(samples.begin(), samples.end()));
+}
+
+std::optional<RunRecord> LiveSessionHandle::finish(std::size_t recorded_length, std::size_t padded_length) const
+{
+    auto [reply, produced] = make_reply<RunRecord>();
+    (void)m_messages.try_send(FinishLiveSession { recorded_length, padded_length, std::move(reply) });
+    auto record = produced.wait();
+    return record ? std::optional { std::move(*record) } : std::nullopt;
+}
+
+// ---- The slot ----
+
+std::shared_ptr<LiveSessionHandle> TranscriptionManager::start_stream()
+{
+    auto [handle, input] = LiveSessionHandle::create();
+    put_live_session(handle);
+    // Without a thread the input goes, and finish() finds nobody.
+    m_shell.spawn([self = shared_from_this(), input = std::move(input)]() mutable { self->run_live_session(input); });
+    return handle;
+}
+
+void TranscriptionManager::cancel_live_session() { put_live_session({}); }
+
+void TranscriptionManager::put_live_session(std::shared_ptr<LiveSessionHandle> session)
+{
+    std::unique_lock lock { m_live_session_mutex };
+    m_live_session.swap(session);
+    lock.unlock();
+    if (session)
+        session->cancel();
+}
+
+std::shared_ptr<LiveSessionHandle> TranscriptionManager::live_session()
+{
+    std::lock_guard const lock { m_live_session_mutex };
+    return m_live_session;
+}
+
+void TranscriptionManager::forward_live_samples(std::span<float const> samples)
+{
+    if (auto const session = live_session())
+        session->push(samples);
+}
+
+// ---- The session ----
+
+void TranscriptionManager::run_live_session(LiveSessionInput& input)
+{
+    auto run = begin_run(input.stop);
+    if (input.stop.stop_requested())
+        return;
+    if (!run && run.error().kind == Error::Kind::Cancelled)
+        return;
+    if (!run) {
+        log_info(log_target,
+            "Live preview: model '{}' is not a loaded Ostrel model; streaming is unavailable, using batch "
+            "transcription",
+            current_model().value_or(""));
+        return;
+    }
+    auto const& loaded = run->loaded;
+    auto const& capabilities = loaded.capabilities;
+    log_info(log_target,
+        "Live preview: model '{}' arch='{}' variant='{}' supports_streaming={} supports_translate={} languages={}",
+        run->model_id, loaded.arch, loaded.variant, capabilities.supports_streaming, capabilities.supports_translate,
+        quoted(capabilities.languages));
+    if (capabilities.supports_streaming)
+        transcribe_live_stream(*run, input);
+    else if (!loaded.supports_long_form && run->settings.long_form_chunking)
+        transcribe_live_chunks(*run, input);
+}
+
+void TranscriptionManager::transcribe_live_stream(Run& run, LiveSessionInput& input)
+{
+    auto& record = run.record = make_record(run, {});
+    auto const evidence = resolve_transcript_language(record, run.settings.selected_language, {});
+    auto const preview = std::make_shared<LivePreview>(m_shell, evidence, run.settings.chinese_script);
+    Registration const end_of_preview { [&] { preview->end(); } };
+
+    LiveStream stream { m_engine, run.generation };
+    auto const begun = stream.begin(
+        record.options, [preview](auto const& progress) { preview->show(progress); }, input.stop);
+    if (input.stop.stop_requested())
+        return;
+    if (!begun) {
+        auto const reason = begun.error().display_text();
+        log_error(log_target, "Failed to begin stream: {}", reason);
+        forget_unloaded_model(run.model_id, reason);
+        return;
+    }
+    *input.shows_live_text = true;
+    log_info(log_target, "Live streaming transcription started (model '{}', backend '{}')", run.model_id,
+        run.loaded.backend);
+
+    std::size_t heard = 0;
+    while (auto message = input.messages.receive(Clock::never, input.stop)) {
+        if (auto* const samples = std::get_if<SharedSamples>(&*message)) {
+            heard += (*samples)->size();
+            preview->note_fed((*samples)->size());
+            stream.feed(std::move(*samples));
+            continue;
+        }
+        auto& finish = std::get<FinishLiveSession>(*message);
+        if (heard != finish.recorded_length) {
+            log_debug(log_target, "The live stream saw {} of the recording's {} samples; transcribing it in batch",
+                heard, finish.recorded_length);
+            return;
+        }
+        auto finalized = stream.finalize(evidence.kind == LanguageEvidence::Kind::Unknown, input.stop);
+        if (input.stop.stop_requested())
+            return;
+        auto* const result = finalized && *finalized ? &**finalized : nullptr;
+        if (result) {
+            record.text = std::move(result->text.full);
+            record.reported_language = std::move(result->language);
+            if (is_vocabulary_echo(record.text, record.options.vocabulary))
+                record.text.clear();
+        }
+        preview->log_end(result, trim(record.text).empty() ? 0 : record.text.size());
+        if (!finalized) {
+            log_info(log_target, "Live transcription finalize stopped: {}", finalized.error().display_text());
+        } else if (!result) {
+            log_error(log_target, "Live transcription could not be finalized; falling back to batch transcription");
+            forget_unloaded_model(run.model_id, "live transcription failed and the model could not be restarted");
+        } else if (trim(record.text).empty()) {
+            log_info(log_target, "Live transcription produced no text; retrying in batch");
+        } else {
+            finish.reply(std::move(record));
+        }
+        return;
+    }
+}
+
+void TranscriptionManager::transcribe_live_chunks(Run& run, LiveSessionInput& input)
+{
+    log_info(log_target, "Live long-form chunking started (model '{}')", run.model_id);
+    ChunkPlanner planner { [&] { return create_vad_backend(run.settings.vad_backend); } };
+    std::vector<float> pending; // what belongs to no chunk yet
+    std::vector<Transcript> pieces;
+    auto const transcribe = [&](std::vector<std::size_t> const& lengths) -> EngineResponse<> {
+        for (auto const length : lengths) {
+            auto const end = pending.begin() + static_cast<std::ptrdiff_t>(length);
+            auto chunk = std::make_shared<std::vector<float> const>(pending.begin(), end);
+            pending.erase(pending.begin(), end);
+            if (pieces.empty())
+                run.record = make_record(run, *chunk); // Now there is something to hear the language from.
+            if (auto const done = transcribe_chunk(run, std::move(chunk), pieces); !done)
+                return done;
+        }
+        return {};
+    };
+
+    std::size_t heard = 0;
+    while (auto message = input.messages.receive(Clock::never, input.stop)) {
+        EngineResponse<> transcribed;
+        if (auto* const samples = std::get_if<SharedSamples>(&*message)) {
+            heard += (*samples)->size();
+            pending.insert(pending.end(), (*samples)->begin(), (*samples)->end());
+            transcribed = transcribe(planner.push(pending));
+        } else {
+            auto& finish = std::get<FinishLiveSession>(*message);
+            if (heard != finish.padded_length) {
+                log_debug(log_target, "Live chunks saw {} of the recording's {} samples; transcribing it in batch",
+                    heard, finish.padded_length);
+                return;
+            }
+            auto const early = pieces.size();
+            transcribed = transcribe(planner.finish(pending));
+            if (transcribed) {
+                if (early > 0)
+                    log_info(log_target, "{} of {} chunks were decoded while recording", early, pieces.size());
+                finish.reply(with_text(std::move(run.record), std::move(pieces)));
+                return;
+            }
+        }
+        if (!transcribed) {
+            if (!transcribed.error().is_cancelled)
+                log_info(log_target, "Live chunks failed ({}); transcribing in batch", transcribed.error().text);
+            return;
+        }
+    }
+}
+
+}

@@ -1,0 +1,142 @@
+#include "src/transcription/live_session.h"
+
+#include "src/transcription/live_preview.h"
+#include "src/transcription/tests/transcription_fixture.h"
+
+#include <semaphore>
+
+#include <gmock/gmock.h>
+
+namespace sorvek {
+namespace {
+    using testing::ElementsAre;
+
+    class LiveSession : public Transcription {
+    protected:
+        LiveSession()
+        {
+            engine.on_load = [this](auto&) { return loaded; };
+            loaded.capabilities.supports_streaming = true;
+            engine.on_run = [](auto&) { return StandInEngine::transcript("later"); };
+        }
+
+        // What `live` makes of a recording, or else the engine afterwards.
+        std::string finish(LiveSessionHandle const& live, std::size_t recorded_length)
+        {
+            auto produced = live.finish(recorded_length, recorded_length);
+            auto const* const how = produced ? "live" : "afterwards";
+            auto const samples = std::make_shared<std::vector<float>>(recorded_length);
+            auto const output = manager->transcribe_samples(Clock::now(), samples, std::move(produced));
+            return fmt::format("{}: {}", how, output ? output->text : output.error().message);
+        }
+
+        LoadedInfo loaded;
+        std::vector<float> const second = std::vector<float>(16'000);
+    };
+
+    TEST_F(LiveSession, GivesTheWholeTextHoweverItGoes)
+    {
+        struct Case {
+            char const* name;
+            std::string text;
+            std::function<void()> change;
+            std::size_t lost_samples = 0;
+        };
+        std::string const afterwards = "afterwards: later";
+        auto const finalizes = [this](EngineResponse<std::optional<FinalizedStream>> result) {
+            return [this, result] { engine.on_finalize = [result] { return result; }; };
+        };
+        auto const in_chunks = [this] { loaded.capabilities.supports_streaming = false; };
+        Case const cases[] = {
+            { "streamed", "live: live", [] {} },
+            { "the engine refuses the stream", afterwards,
+                [this] { engine.on_stream = [] { return std::unexpected(EngineError::failed("busy")); }; } },
+            { "the worker has died", afterwards, finalizes(std::nullopt) },
+            { "the engine fails at the end", afterwards, finalizes(std::unexpected(EngineError::failed("broken"))) },
+            { "somebody has cancelled another dictation", afterwards,
+                finalizes(std::unexpected(EngineError::cancelled())) },
+            { "no words", afterwards, finalizes(StandInEngine::live_text(" \n")) },
+            { "a piece is missing", afterwards, [] {}, 480 },
+            { "in chunks", "live: later", in_chunks },
+            { "a chunk is missing", afterwards, in_chunks, 480 },
+            { "a chunk fails", afterwards,
+                [&] {
+                    in_chunks();
+                    engine.on_run = [runs = 0](auto&) mutable -> EngineResponse<Transcript> {
+                        if (runs++ == 0)
+                            return std::unexpected(EngineError::failed("broken"));
+                        return StandInEngine::transcript("later");
+                    };
+                } },
+            { "the model takes long audio", afterwards,
+                [&] {
+                    in_chunks();
+                    loaded.supports_long_form = true;
+                } },
+        };
+        auto const usual = loaded;
+        auto const usual_engine = std::tuple { engine.on_stream, engine.on_finalize, engine.on_run };
+        for (auto const& c : cases) {
+            loaded = usual;
+            std::tie(engine.on_stream, engine.on_finalize, engine.on_run) = usual_engine;
+            c.change();
+            ASSERT_TRUE(manager->load_transcription_model("first")) << c.name;
+            auto const live = manager->start_stream();
+            for (int i = 0; i < 3; ++i)
+                manager->forward_live_samples(second);
+            EXPECT_EQ(finish(*live, 3 * second.size() + c.lost_samples), c.text) << c.name;
+        }
+    }
+
+    TEST_F(LiveSession, TakesLongRecordingsInChunks)
+    {
+        loaded.capabilities.supports_streaming = false;
+        engine.on_run = [&](auto& request) {
+            return StandInEngine::transcript(fmt::format("{}", request.samples->size() / 16'000));
+        };
+        ASSERT_TRUE(manager->load_transcription_model("first"));
+        auto const live = manager->start_stream();
+        for (int i = 0; i < 100; ++i)
+            manager->forward_live_samples(second);
+        EXPECT_EQ(finish(*live, 100 * second.size()), "live: 40 10 40 10");
+    }
+
+    TEST_F(LiveSession, WaitsForALoadUnlessItIsCancelledOrReplaced)
+    {
+        std::binary_semaphore may_end { 0 };
+        engine.on_load = [&](auto&) {
+            may_end.acquire();
+            return loaded;
+        };
+        ASSERT_TRUE(manager->initiate_model_load(true));
+        auto const replaced = manager->start_stream();
+        auto const cancelled = manager->start_stream();
+        EXPECT_FALSE(replaced->finish(0, 0));
+        manager->cancel();
+        EXPECT_FALSE(cancelled->finish(0, 0));
+
+        auto const live = manager->start_stream();
+        manager->forward_live_samples(second);
+        auto const end_of_load = start_thread("load", [&](auto) { may_end.release(); });
+        EXPECT_EQ(finish(*live, second.size()), "live: live") << "no word is lost";
+        EXPECT_TRUE(live->shows_live_text());
+    }
+
+    TEST(LivePreview, ShowsChineseInTheScriptOfTheReader)
+    {
+        Shell shell;
+        std::vector<std::string> shown;
+        auto const listening
+            = shell.listen("stream-text-event", [&](std::string const& json) { shown.push_back(json); });
+        LivePreview preview { shell, {}, ChineseScript::Simplified };
+        preview.show({ StreamText { {}, "這個", "國" }, {}, {} });
+        preview.show({ StreamText { {}, "國", "の" }, {}, {} });
+        preview.show({ {}, {}, {} });
+        preview.end();
+        preview.show({ StreamText { {}, "late", "" }, {}, {} });
+        shell.run([&] { shell.request_exit(0); });
+        EXPECT_THAT(
+            shown, ElementsAre(R"({"committed":"这个","tentative":"国"})", R"({"committed":"國","tentative":"の"})"));
+    }
+}
+}
