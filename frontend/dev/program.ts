@@ -94,6 +94,7 @@ const answers: Record<string, (args: any) => unknown> = {
   get_log_dir_path: () => "/home/somebody/.local/state/dev.sorvek.Sorvek/logs",
   get_active_notices: () => [],
   "app|version": () => "1.0.0",
+  "tray|get_by_id": ({ id }) => id,
   ...modelCommands(settings, emit),
   get_windows_microphone_permission_status: () => ({ supported: true, overall_access: "allowed" }),
   get_reader_status: () => reader,

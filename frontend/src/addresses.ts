@@ -8,6 +8,8 @@ export const addresses = {
   source: `${site}/source`,
   /** Why shortcuts can be blocked on macOS. */
   secureInput: `${site}/help/secure-input`,
+  /** What some Linux desktops need for shortcuts and typing. */
+  linuxGuide: `${site}/help/linux`,
   voiceLicence: "https://huggingface.co/Supertone/supertonic-3/blob/main/LICENSE",
 };
 

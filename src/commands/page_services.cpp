@@ -5,6 +5,7 @@
 #include "libs/platform/autostart.h"
 #include "libs/platform/opener.h"
 #include "libs/shell/dialogs.h"
+#include "libs/shell/tray_icon.h"
 #include "libs/shell/windows.h"
 #include "src/commands/command_table.h"
 
@@ -107,6 +108,12 @@ namespace {
             [](State<Opener> opener, std::string url) { return opener->open_link(url); }),
         command("process|exit", "", { "code" }, [](Shell& shell, std::int32_t code) { shell.request_exit(code); }),
         command("process|restart", "", {}, [](Shell& shell) { shell.request_restart(); }),
+        // Null where the user doesn't see the icon, though it is there.
+        command("tray|get_by_id", "", { "id" },
+            [](Shell& shell, std::string id) {
+                auto const icon = shell.find<TrayIcon>();
+                return icon && icon->is_shown() ? std::optional { std::move(id) } : std::nullopt;
+            }),
         command("updater|check", "", {}, [] { return std::optional<Json> {}; }), // This build has no updates.
         command("window|is_focused", "", {}, window_is<&WindowState::is_focused>),
         command("window|is_fullscreen", "", {}, window_is<&WindowState::is_fullscreen>),

@@ -1,4 +1,4 @@
-import type { ComponentProps, KeyboardEvent } from "react";
+import { type ComponentProps, forwardRef, type KeyboardEvent } from "react";
 import { host } from "../bridge";
 import { keycapLabels } from "./shortcut_keys";
 
@@ -10,11 +10,11 @@ const sizes = {
   line: "h-[25px] min-w-[25px] px-1.5 text-label",
 };
 const states = {
-  still: "border-b-2",
+  still: "border-b-2 text-plum",
   pressed: "translate-y-px bg-plum text-background",
-  partial: "translate-y-px border-dashed",
+  partial: "translate-y-px border-dashed text-plum",
   /** Rises with the button that it lies on. */
-  lift: "border-b-2 transition-transform group-hover:-translate-y-0.5 group-focus-visible:-translate-y-0.5",
+  lift: "border-b-2 text-plum transition-transform group-hover:-translate-y-0.5 group-focus-visible:-translate-y-0.5",
 };
 
 interface KeycapsProps {
@@ -27,11 +27,11 @@ interface KeycapsProps {
 export function Keycaps({ hotkey, size = "small", state = "still" }: KeycapsProps) {
   const labels = keycapLabels(hotkey);
   return (
-    <span role="img" aria-label={labels.join(host.osType === "macos" ? " " : " + ")} className="inline-flex items-center gap-1">
+    <span role="img" dir="ltr" aria-label={labels.join(host.osType === "macos" ? " " : " + ")} className="inline-flex items-center gap-1">
       {labels.map((label) => (
         <kbd
           key={label}
-          className={`inline-flex items-center justify-center rounded-chip border border-plum text-plum ${sizes[size]} ${states[state]}`}
+          className={`inline-flex items-center justify-center rounded-chip border border-plum ${sizes[size]} ${states[state]}`}
         >
           {label}
         </kbd>
@@ -62,9 +62,9 @@ export function KeysInProgress({
 const isSpace = (event: KeyboardEvent) => event.code === "Space" || event.key === " ";
 
 /** A button that begins or ends a capture. Space never presses it, since it may be one of the keys. */
-export function CaptureButton(props: ComponentProps<"button">) {
+export const CaptureButton = forwardRef<HTMLButtonElement, ComponentProps<"button">>((props, ref) => {
   const refuseSpace = (event: KeyboardEvent) => {
     if (isSpace(event)) event.preventDefault();
   };
-  return <button type="button" {...props} onKeyDown={refuseSpace} onKeyUp={refuseSpace} />;
-}
+  return <button type="button" {...props} ref={ref} onKeyDown={refuseSpace} onKeyUp={refuseSpace} />;
+});

@@ -1,58 +1,26 @@
-/** The last part of the first run: how dictating works, trying it, and what was set up. */
-import { type ReactNode, useEffect, useRef } from "react";
-import { useTranslation } from "react-i18next";
+/** Where a new user dictates for the first time, once in each way, and at last sees what was set up. */
+import { type ReactNode, type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { Trans, useTranslation } from "react-i18next";
+import { addresses, openAddress } from "../addresses";
 import { commands, events } from "../bindings";
+import { host } from "../bridge";
 import { Button } from "../controls/button";
-import { Keycaps } from "../controls/keycaps";
-import { useSettings } from "../settings/store";
+import { CaptureButton, capturePrompt, formatShortcut, Keycaps, KeysInProgress } from "../controls/keycaps";
+import { useShortcutCapture } from "../controls/shortcut_capture";
+import { Tooltip } from "../controls/tooltip";
+import { catalog } from "../models/catalog";
+import { refreshDevices } from "../settings/devices";
+import { MicrophonePicker } from "../settings/sound";
+import { getSettings } from "../settings/store";
+import { initialize, useHotkey } from "./demo";
+import { DonePanel, DoneSubtitle } from "./done_panel";
+import { AppWindow, prefersStillness, Taskbar } from "./drawings";
+import { Mascot } from "./mascot";
+import { advance, type Coach, type CoachEvent, newCoach, nextLesson, nextTime } from "./practice_coach";
 import { OnboardingScreen, type StepProgress } from "./screen";
-import { type Lesson, setLessons, setOnboarding, type Step, useOnboarding } from "./state";
+import { getOnboarding, setLessons, type Step, useOnboarding } from "./state";
 
-export interface DemoScreenProps {
-  progress: StepProgress;
-  /** There is a model to try with: the chosen one, or another that understands the user. */
-  ready: boolean;
-  /** "Retry download" stands beside the banner. */
-  downloadFailed: boolean;
-  /** How far the chosen model's download is. */
-  banner: ReactNode;
-  onRetry: () => void;
-  onBack: () => void;
-  onContinue: () => void;
-}
-
-export function DemoScreen({ progress, ready, downloadFailed, banner, onRetry, onBack, onContinue }: DemoScreenProps) {
-  const { t } = useTranslation();
-  const hotkey = useHotkey();
-  useEffect(() => void initialize("initializeShortcuts"), []);
-  const retry = (
-    <Button variant={ready ? "outline" : "primary"} onClick={onRetry}>
-      {t("onboarding.download.retryDownload")}
-    </Button>
-  );
-  return (
-    <OnboardingScreen
-      progress={progress}
-      title={t("onboarding.demo.title")}
-      onBack={onBack}
-      hint={banner}
-      primary={
-        <>
-          {downloadFailed && retry}
-          {(ready || !downloadFailed) && (
-            <Button disabled={!ready} onClick={onContinue}>
-              {t("onboarding.demo.tryIt")}
-            </Button>
-          )}
-        </>
-      }
-    >
-      <p className="m-auto flex items-center gap-2">
-        {t("onboarding.demo.yourShortcut")} <Keycaps hotkey={hotkey} />
-      </p>
-    </OnboardingScreen>
-  );
-}
+export { DemoScreen, type DemoScreenProps } from "./demo";
 
 export interface PracticeScreenProps {
   progress: StepProgress;
@@ -75,94 +43,383 @@ export interface PracticeScreenProps {
   onDone: () => void;
 }
 
+/** At the end the mascot winds up, cheers and flies into the panel, where the program's icon is: then all is set. */
+type Stage = "try" | "windup" | "cheer" | "fly" | "set";
+type Cheer = "cheer" | "skip" | "auto";
+
+const windupMs = 950;
+const cheerMs = { cheer: 260, auto: 260, skip: 220 };
+const flightMs = 560;
+
 export function PracticeScreen(props: PracticeScreenProps) {
   const { t } = useTranslation();
   const hotkey = useHotkey();
-  const lessons = useOnboarding((state) => state.lessons);
+  const preview = useOnboarding((state) => state.preview);
   const note = useRef<HTMLTextAreaElement>(null);
-  const way = useRef<Lesson>("hold");
-  useEffect(() => {
-    void initialize("initializeInputSimulator");
-    void initialize("initializeShortcuts");
-    note.current?.focus({ preventScroll: true });
-    const stops = [
-      events.recordingStateEvent.listen(({ payload: { phase } }) => {
-        if (phase === "started") way.current = "hold";
-        if (phase === "locked") way.current = "tap";
-      }),
-      events.transcriptionCompleteEvent.listen(({ payload: { outcome } }) => {
-        if (outcome === "typed" && document.activeElement === note.current) setLessons({ [way.current]: true });
-      }),
-    ];
-    return () => stops.forEach((stop) => stop());
-  }, []);
+  const mascot = useRef<HTMLButtonElement>(null);
+  const tray = useRef<HTMLSpanElement>(null);
+  const [coach, tell] = useCoach(note);
+  const [stage, setStage] = useState<Stage>(props.finished ? "set" : "try");
+  const [how, setHow] = useState<Cheer>("cheer");
+  const [sparks, setSparks] = useState(0);
+  const [isSwapped, setIsSwapped] = useState(false); // The title moves only when it takes another's place.
+  const focusNote = () => note.current?.focus({ preventScroll: true });
+  // The next dictation is to land in the note.
+  const capture = useShortcutCapture({ id: "transcribe", inert: preview, escapeCancels: true, onDone: focusNote });
 
-  const todo = !lessons.hold ? "hold" : !lessons.tap ? "tap" : undefined;
-  if (props.finished) return <DoneScreen {...props} />;
+  useEffect(() => {
+    void initialize(commands.initializeInputSimulator);
+    void initialize(commands.initializeShortcuts);
+  }, []);
+  useEffect(() => {
+    if (stage === "try") focusNote();
+  }, [stage]);
+
+  const giveCheer = (how: Cheer) => {
+    if (stage !== "try") return;
+    setHow(how);
+    setIsSwapped(true);
+    if (prefersStillness()) {
+      setStage("set");
+      props.onArrive();
+    } else setStage(how === "auto" ? "windup" : "cheer");
+  };
+  useEffect(() => {
+    if (coach.result.kind === "silent") void refreshDevices("input");
+    if (coach.result.kind !== "finale") return;
+    tell({ type: "resultSettled" });
+    giveCheer("auto");
+  }, [coach.result.kind]);
+  useEffect(() => {
+    const after = (ms: number, next: Stage) => {
+      const timer = window.setTimeout(() => setStage(next), ms);
+      return () => window.clearTimeout(timer);
+    };
+    if (stage === "windup") return after(windupMs, "cheer");
+    if (stage === "cheer") {
+      setSparks((count) => count + 1);
+      return after(cheerMs[how], "fly");
+    }
+    if (stage !== "fly") return;
+    props.onArrive();
+    return after(flyInto(mascot.current, tray.current) ? flightMs : 0, "set");
+  }, [stage]);
+
+  const todo = nextLesson(coach);
+  const hasLearned = coach.lessons.hold || coach.lessons.tap;
+  const isOver = stage === "fly" || stage === "set";
+  const message = messageFor(coach, stage !== "try" && how === "auto", capture.isCapturing ? capturePrompt(capture.partial) : undefined);
+  const activity = coach.phase === "listening" ? "recording" : coach.phase === "typing" ? "transcribing" : "idle";
+  const cheers = coach.cheers + sparks;
+  const title = t(isOver ? "onboarding.done.title" : "onboarding.try.title");
+  const swap = isSwapped ? "inline-block motion-safe:animate-rise" : "";
+
   return (
     <OnboardingScreen
       progress={props.progress}
-      title={t("onboarding.try.title")}
-      onBack={props.onBack}
+      title={
+        <span key={title} className={swap}>
+          {title}
+        </span>
+      }
+      subtitle={
+        <span key={title} className={swap}>
+          {isOver ? <DoneSubtitle hotkey={hotkey} /> : t("onboarding.try.subtitle")}
+        </span>
+      }
+      onBack={
+        stage === "try"
+          ? props.onBack
+          : stage === "set"
+            ? () => {
+                setStage("try");
+                props.onUnfinish();
+              }
+            : undefined
+      }
+      hint={<Hint isOver={isOver} hasLearned={hasLearned} />}
       primary={
-        <Button variant={todo ? "outline" : "primary"} onClick={props.onArrive}>
-          {t(`onboarding.try.${lessons.hold || lessons.tap ? "finish" : "skip"}`)}
-        </Button>
+        isOver ? (
+          <Button onClick={props.onDone}>{t("onboarding.done.finish")}</Button>
+        ) : (
+          stage === "try" &&
+          todo && (
+            <Button variant="outline" onClick={() => giveCheer(hasLearned ? "cheer" : "skip")}>
+              {t(`onboarding.try.${hasLearned ? "finish" : "skip"}`)}
+            </Button>
+          )
+        )
       }
     >
-      <p className="mx-auto mb-3">
-        <Keycaps hotkey={hotkey} />
-      </p>
-      <textarea
-        ref={note}
-        aria-label={t("onboarding.try.noteLabel")}
-        placeholder={t("onboarding.try.placeholder")}
-        spellCheck={false}
-        className="min-h-24 flex-1 resize-none rounded-card border border-line-strong bg-transparent p-4"
-      />
-    </OnboardingScreen>
-  );
-}
-
-/** Drawn by the practice screen, which it belongs to. */
-export function DoneScreen({ progress, model, banner, ready, onEdit, onUnfinish, onDone }: PracticeScreenProps) {
-  const { t } = useTranslation();
-  const hotkey = useHotkey();
-  const atLogin = useOnboarding((state) => state.atLogin);
-  return (
-    <OnboardingScreen
-      progress={progress}
-      title={t("onboarding.done.title")}
-      onBack={onUnfinish}
-      hint={t("onboarding.done.hint")}
-      primary={<Button onClick={onDone}>{t("onboarding.done.finish")}</Button>}
-    >
-      {!ready && banner}
-      <div className="m-auto flex flex-col items-center gap-3">
-        <Keycaps hotkey={hotkey} />
-        <Button variant="ghost" onClick={() => onEdit("welcome")}>
-          {t("onboarding.done.panel.languages")}
-        </Button>
-        <Button variant="ghost" onClick={() => onEdit("model")}>
-          {t("onboarding.done.panel.model")}: {model}
-        </Button>
-        <label className="flex items-center gap-2 text-sm">
-          <input type="checkbox" role="switch" className="switch" checked={atLogin} onChange={() => setOnboarding({ atLogin: !atLogin })} />
-          {t("onboarding.done.atLogin")}
-        </label>
+      <div className="desktop practice">
+        <div className="practice-scene">
+          <AppWindow
+            title={t("onboarding.demo.apps.notes")}
+            className="practice-note"
+            onMouseDown={(event) => {
+              if (event.target === note.current) return;
+              event.preventDefault();
+              focusNote();
+            }}
+          >
+            <p className="px-4 pt-3 font-serif text-row font-medium">{t("onboarding.demo.noteTitle")}</p>
+            <textarea
+              ref={note}
+              aria-label={t("onboarding.try.noteLabel")}
+              placeholder={t("onboarding.try.placeholder")}
+              spellCheck={false}
+              disabled={stage === "set"}
+              dir="auto"
+              onFocus={() => tell({ type: "noteFocused" })}
+              className="min-h-0 flex-1 resize-none bg-transparent px-4 py-1"
+            />
+          </AppWindow>
+          <div className={`guide ${stage === "set" ? "invisible" : ""}`}>
+            <button
+              ref={mascot}
+              type="button"
+              aria-label={t("onboarding.done.cheerLabel")}
+              onMouseDown={(event) => event.preventDefault()} // The note keeps the focus.
+              onClick={() => (stage === "try" && !todo ? giveCheer("cheer") : setSparks((count) => count + 1))}
+              className="relative shrink-0 rounded-full"
+            >
+              <Mascot key={cheers} size={88} motion={cheers > 0 ? "bounce" : "greet"} mood={message.mood} />
+              {cheers > 0 && <Spark key={`spark ${cheers}`} />}
+            </button>
+            {stage !== "fly" && (
+              <Bubble kind={message.kind}>
+                <span>
+                  <Trans
+                    i18nKey={message.text}
+                    components={{
+                      keys: <Keys hotkey={hotkey} coach={coach} onChange={() => void capture.start()} />,
+                    }}
+                  />
+                </span>
+                {message.more && <span className="block text-small leading-5 text-ink-2">{t(message.more)}</span>}
+                {capture.isCapturing && (
+                  <span className="mt-1 flex items-center gap-3">
+                    <KeysInProgress partial={capture.partial} size="line" />
+                    <Link onClick={capture.cancel}>{t("onboarding.demo.cancel")}</Link>
+                  </span>
+                )}
+                {message.choosesMicrophone && (
+                  <span className="mt-1.5 block">
+                    <MicrophonePicker
+                      placement="above"
+                      tone="neutral"
+                      onPicked={() => {
+                        tell({ type: "resultSettled" });
+                        focusNote();
+                      }}
+                    />
+                  </span>
+                )}
+                {message.asksForCheer && (
+                  <span className="mt-1.5 block">
+                    <Button size="sm" disabled={stage !== "try"} onClick={() => giveCheer("cheer")}>
+                      {t("onboarding.try.cheer")}
+                    </Button>
+                  </span>
+                )}
+              </Bubble>
+            )}
+          </div>
+          {stage === "set" && <DonePanel {...props} hotkey={hotkey} keysDown={coach.keysDown} capture={capture} />}
+        </div>
+        <Taskbar activity={activity} tray={tray} isCaught={stage === "set" && isSwapped} />
       </div>
+      {coach.slowWait !== undefined && props.onChangeModel && (
+        <SlowLine
+          model={props.model ?? ""}
+          wait={coach.slowWait}
+          onFaster={() => (stage === "set" ? props.onEdit("model") : props.onChangeModel?.())}
+        />
+      )}
     </OnboardingScreen>
   );
 }
 
-const useHotkey = () => useSettings(({ bindings }) => bindings.transcribe?.current_binding ?? "");
+/** The coach, hearing what the program tells of each dictation, and the clock. */
+function useCoach(note: RefObject<HTMLTextAreaElement>) {
+  const [coach, setCoach] = useState(() => newCoach(getOnboarding().lessons));
+  const latest = useRef(coach);
+  const timer = useRef<number>();
+  const tell = useCallback((event: CoachEvent) => {
+    const rules = {
+      holdThresholdMs: getSettings().hold_threshold_ms ?? 300,
+      comfortableRealTimeFactor: catalog.comfortableRealTimeFactor,
+    };
+    const before = latest.current;
+    const next = advance(before, event, performance.now(), rules);
+    latest.current = next;
+    setCoach(next);
+    if (next.lessons !== before.lessons) setLessons(next.lessons);
+    window.clearTimeout(timer.current);
+    const time = nextTime(next);
+    if (time < Infinity) timer.current = window.setTimeout(() => tell({ type: "time" }), time - performance.now());
+  }, []);
+  useEffect(() => {
+    const stops = [
+      events.recordingStateEvent.listen(({ payload: { phase } }) => tell({ type: "recording", phase })),
+      events.transcriptionCompleteEvent.listen(({ payload }) =>
+        tell({ type: "complete", ...payload, inNote: document.activeElement === note.current && document.hasFocus() }),
+      ),
+    ];
+    return () => {
+      stops.forEach((stop) => stop());
+      window.clearTimeout(timer.current);
+    };
+  }, []);
+  return [coach, tell] as const;
+}
 
-async function initialize(what: "initializeShortcuts" | "initializeInputSimulator") {
-  if (useOnboarding.getState().preview) return;
-  try {
-    const reply = await commands[what]();
-    if (reply.status === "error") throw reply.error;
-  } catch (error) {
-    console.error("Failed to initialize:", error);
+interface Message {
+  text: string;
+  more?: string;
+  kind: "instruction" | "outcome" | "problem";
+  mood?: "glad" | "puzzled";
+  choosesMicrophone?: boolean;
+  asksForCheer?: boolean;
+}
+
+/** What matters most comes first. */
+function messageFor(coach: Coach, isCheering: boolean, prompt?: string): Message {
+  const { phase, take, result } = coach;
+  const say = (text: string): Message => ({ text: `onboarding.try.${text}`, kind: "instruction" });
+  const explain = (text: string, more: string) => ({ ...say(text), more: `onboarding.try.${more}` });
+  const askForCheer: Message = { ...say("giveCheer"), kind: "outcome", mood: "glad", asksForCheer: true };
+
+  if (isCheering) return askForCheer;
+  if (prompt) return { text: prompt, kind: "instruction" };
+  if (phase === "typing" && coach.isWaiting) return say("watch");
+  if (phase !== "idle" && take) return say(take === "tap" ? "tapAgain" : "letGo");
+  switch (result.kind) {
+    case "done": {
+      const text = result.way === "hold" ? "doneHold" : "doneTap";
+      return { ...explain(text, `${text}Next`), kind: "outcome", mood: "glad" };
+    }
+    case "silent":
+      return { ...explain("silent", "silentSub"), kind: "problem", mood: "puzzled", choosesMicrophone: true };
+    case "nothingTyped":
+    case "noWords":
+      return { ...explain(result.kind, `${result.kind}Sub`), kind: "problem", mood: "puzzled" };
   }
+  const todo = nextLesson(coach);
+  return todo ? say(todo === "hold" ? "hold" : "tapNext") : askForCheer;
+}
+
+/** The shortcut within a sentence. Between dictations, a press on it records another. */
+function Keys({ hotkey, coach, onChange }: { hotkey: string; coach: Coach; onChange: () => void }) {
+  const { t } = useTranslation();
+  if (coach.phase !== "idle") return <Keycaps hotkey={hotkey} size="line" state={coach.keysDown ? "pressed" : "still"} />;
+  return (
+    <Tooltip text={t("onboarding.demo.change")}>
+      <CaptureButton
+        aria-label={t("onboarding.try.changeKeys", { keys: formatShortcut(hotkey) })}
+        onMouseDown={(event) => event.preventDefault()}
+        onClick={onChange}
+        className="group rounded-chip align-middle"
+      >
+        <Keycaps hotkey={hotkey} size="line" state="lift" />
+      </CaptureButton>
+    </Tooltip>
+  );
+}
+
+/** As narrow as its text allows without another line. */
+function Bubble({ kind, children }: { kind: Message["kind"]; children: ReactNode }) {
+  const bubble = useRef<HTMLDivElement>(null);
+  const fit = () => {
+    const { style } = bubble.current!;
+    style.width = "";
+    const { width, height } = bubble.current!.getBoundingClientRect();
+    let [tooNarrow, wideEnough] = [0, Math.ceil(width)];
+    while (wideEnough - tooNarrow > 1) {
+      const middle = (tooNarrow + wideEnough) >> 1;
+      style.width = `${middle}px`;
+      const { scrollWidth, clientWidth } = bubble.current!;
+      if (bubble.current!.getBoundingClientRect().height > height || scrollWidth > clientWidth) tooNarrow = middle;
+      else wideEnough = middle;
+    }
+    style.width = `${wideEnough}px`;
+  };
+  useLayoutEffect(fit); // After every change of what it says.
+  useEffect(() => {
+    const observer = new ResizeObserver(fit);
+    observer.observe(bubble.current!.parentElement!);
+    return () => observer.disconnect();
+  }, []);
+  return (
+    <div ref={bubble} role="status" className={`bubble ${kind}`}>
+      {children}
+    </div>
+  );
+}
+
+const Spark = () => (
+  <svg
+    width="40"
+    height="24"
+    viewBox="0 0 40 24"
+    fill="none"
+    stroke="#e8a33d"
+    strokeWidth="3"
+    strokeLinecap="round"
+    aria-hidden
+    className="absolute inset-x-0 -top-3 mx-auto opacity-0 motion-safe:animate-spark"
+  >
+    <path d="M6 20 2 12M20 15V3M34 20l4-8" />
+  </svg>
+);
+
+const Link = ({ onClick, children }: { onClick: () => void; children?: ReactNode }) => (
+  <button type="button" onClick={onClick} className="text-logo-primary underline underline-offset-2">
+    {children}
+  </button>
+);
+
+function SlowLine({ model, wait, onFaster }: { model: string; wait: number; onFaster: () => void }) {
+  const { t, i18n } = useTranslation();
+  const digits = wait < 10 ? 1 : 0;
+  const value = wait.toLocaleString(i18n.language, { minimumFractionDigits: digits, maximumFractionDigits: digits });
+  return (
+    <p className="mt-2 shrink-0 text-center text-small leading-5 text-ink-2">
+      {/* Escaped, and then read as it was: a name is never markup. */}
+      <Trans
+        i18nKey="onboarding.try.slowLine"
+        values={{ name: model, wait: t("onboarding.try.seconds", { value }) }}
+        components={{ faster: <Link onClick={onFaster} /> }}
+        shouldUnescape
+        tOptions={{ interpolation: { escapeValue: true } }}
+      />
+    </p>
+  );
+}
+
+function Hint({ isOver, hasLearned }: { isOver: boolean; hasLearned: boolean }) {
+  const { t } = useTranslation();
+  const openGuide = () => void openAddress(addresses.linuxGuide, "Failed to open the Linux guide:");
+  if (host.osType !== "linux") return isOver ? t("onboarding.done.hint") : null;
+  if (!isOver && hasLearned) return null;
+  return <Trans i18nKey={`onboarding.linux.${isOver ? "done" : "tryIt"}`} components={{ guide: <Link onClick={openGuide} /> }} />;
+}
+
+/** False if there is nothing to fly, or nowhere. */
+function flyInto(mascot: HTMLElement | null, tray: HTMLElement | null): boolean {
+  const from = mascot?.getBoundingClientRect();
+  const to = tray?.getBoundingClientRect();
+  if (!from?.width || !to?.width) return false;
+  const x = to.x + to.width / 2 - from.x - from.width / 2;
+  const y = to.y + to.height / 2 - from.y - from.height / 2;
+  mascot!.animate(
+    [
+      { transform: "none", easing: "ease-out" },
+      { transform: `translate(${0.4 * x}px, -70px) scale(0.8)`, offset: 0.4, easing: "ease-in" },
+      { transform: `translate(${0.8 * x}px, ${0.25 * y}px) scale(0.4)`, opacity: 1, offset: 0.7 },
+      { transform: `translate(${x}px, ${y}px) scale(0.15)`, opacity: 0 },
+    ],
+    { duration: flightMs, fill: "forwards" },
+  );
+  return true;
 }

@@ -30,6 +30,7 @@ TEST(PageServices, AnswerOnlyWhatTheWindowMayCall)
         { "main", "window|is_visible is_resizable", "{}", "Command window|is_visible is_resizable not allowed by ACL" },
         { "elsewhere", "app|version", "{}", "Command app|version not allowed by ACL" },
         { "recording_overlay", "is_laptop", "{}", "false" },
+        { "main", "tray|get_by_id", R"({"id":"main"})", R"("main")" },
         { "main", "opener|open_url", R"({"url":"https://example.org"})", "null" },
         { "main", "opener|open_url", R"({"url":"HTTPS://example.org"})", "null" },
         { "main", "opener|open_url", R"({"url":"file:///bin/sh"})", "Not allowed to open this address" },
@@ -40,6 +41,9 @@ TEST(PageServices, AnswerOnlyWhatTheWindowMayCall)
     windows->show("recording_overlay");
     shell.manage<Windows>(windows);
     shell.manage<Opener>(std::make_shared<FakeOpener>());
+    auto const icon = std::make_shared<FakeTrayIcon>();
+    icon->set_visible(true);
+    shell.manage<TrayIcon>(icon);
     PageServices const services { shell };
     for (auto const& c : cases) {
         std::string reply;
