@@ -109,7 +109,7 @@ export function LanguageField({ picker }: { picker: LanguagePicker }) {
           event.preventDefault();
           event.stopPropagation();
         }}
-        className="min-w-32 flex-1 bg-transparent px-1 text-sm outline-none placeholder:text-ink-3"
+        className="min-w-32 flex-1 bg-transparent px-1 text-sm outline-none! placeholder:text-ink-3"
       />
     </div>
   );

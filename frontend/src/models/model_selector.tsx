@@ -191,7 +191,7 @@ function Downloads() {
           className={`progress ${downloads.length > 1 ? "w-6" : "w-20"}`}
         />
       ))}
-      <span>{downloads.length > 1 ? `${downloads.length} downloading...` : speed > 0 ? `${speed.toFixed(1)} MB/s` : "Downloading..."}</span>
+      <bdi>{downloads.length > 1 ? `${downloads.length} downloading...` : speed > 0 ? `${speed.toFixed(1)} MB/s` : "Downloading..."}</bdi>
     </div>
   );
 }

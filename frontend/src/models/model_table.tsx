@@ -8,6 +8,7 @@ import {
   type ReactNode,
   type SetStateAction,
   useContext,
+  useDeferredValue,
   useEffect,
   useLayoutEffect,
   useMemo,
@@ -16,8 +17,10 @@ import {
 } from "react";
 import { useTranslation } from "react-i18next";
 import { ProgressRing } from "../controls/progress_ring";
+import { moveFocus } from "../controls/search_menu";
 import { Tooltip } from "../controls/tooltip";
 import { Captions, Icon, type IconNode, Languages, Search } from "../icons";
+import i18n from "../i18n";
 import { useSettings } from "../settings/store";
 import type { CatalogGrading, Role } from "./catalog";
 import { type Grade, type Letter, speedLevel, waitLimits } from "./grades";
@@ -89,6 +92,7 @@ interface ModelTableProps {
 interface TableContext {
   grading: CatalogGrading;
   hasActions: boolean;
+  isDebugging: boolean;
   highlighted: string | undefined;
 }
 const Context = createContext<TableContext | null>(null);
@@ -103,8 +107,8 @@ function useTable(): TableContext {
 const hasOverall = ({ langs }: CatalogGrading) => langs.length > 5;
 
 function columns(grading: CatalogGrading): string {
-  const grades = hasOverall(grading) ? "3rem" : `repeat(${grading.langs.length}, ${grading.langs.length > 3 ? "2rem" : "2.5rem"})`;
-  return `1.25rem minmax(0, 1fr) ${grades} 2.75rem 3.75rem`;
+  const grades = hasOverall(grading) ? "2.5rem" : `repeat(${grading.langs.length}, ${grading.langs.length > 3 ? "1.625rem" : "2.5rem"})`;
+  return `1.25rem minmax(0, 1fr) ${grades} 2.5rem 3.25rem`;
 }
 
 const rowSelector = "[role=radio]";
@@ -114,11 +118,12 @@ const isComposing = (event: KeyboardEvent) => event.isComposing || event.keyCode
 export function ModelTable(props: ModelTableProps) {
   const { grading, filters, setFilters, sections, renderRow, actionsHead, footer, onEscape, focusOnMount, thinEdge } = props;
   const { t } = useTranslation();
+  const isDebugging = useSettings((settings) => settings.debug_mode);
   const [highlighted, setHighlighted] = useState<string>();
   const [currentIndex, setCurrentIndex] = useState(0);
   const list = useRef<HTMLDivElement>(null);
   const search = useRef<HTMLInputElement>(null);
-  const filled = sections.filter(({ rows, after }) => rows.length > 0 || after);
+  const filled = useDrawnFirst(filters, sections).filter(({ rows, after }) => rows.length > 0 || after);
   const isEmpty = sections.every(({ rows, after }) => rows.length === 0 && !after);
   const query = filters.query.trim();
 
@@ -189,11 +194,7 @@ export function ModelTable(props: ModelTableProps) {
   };
   /** From row to row, as in every group of radio buttons. Choosing one is left to Enter: it may download gigabytes. */
   const onRowsKeyDown = (event: ReactKeyboardEvent) => {
-    const all = rows();
-    const index = all.indexOf(event.target as HTMLElement);
-    if (index < 0 || (event.key !== "ArrowDown" && event.key !== "ArrowUp")) return;
-    all[index + (event.key === "ArrowDown" ? 1 : -1)]?.focus();
-    event.preventDefault();
+    if ((event.target as Element).matches(rowSelector)) moveFocus(event, rows());
   };
   /** The head names the section that has reached it. */
   const onScroll = (scroller: HTMLElement) => {
@@ -203,8 +204,8 @@ export function ModelTable(props: ModelTableProps) {
   };
 
   const table = useMemo(
-    () => ({ grading, hasActions: actionsHead !== undefined, highlighted }),
-    [grading, actionsHead !== undefined, highlighted],
+    () => ({ grading, hasActions: actionsHead !== undefined, isDebugging, highlighted }),
+    [grading, actionsHead !== undefined, isDebugging, highlighted],
   );
   const current = filled[currentIndex] ?? filled[0];
   return (
@@ -225,7 +226,7 @@ export function ModelTable(props: ModelTableProps) {
             value={filters.query}
             onChange={(event) => filter({ query: event.target.value })}
             onKeyDown={onSearchKeyDown}
-            className="min-w-0 flex-1 appearance-none bg-transparent text-sm outline-none placeholder:text-ink-3 [&::-webkit-search-cancel-button]:hidden"
+            className="min-w-0 flex-1 appearance-none rounded-chip bg-transparent px-1 text-sm placeholder:text-ink-3 [&::-webkit-search-cancel-button]:hidden"
           />
           {tags.map(({ id, icon }) => (
             <Tooltip key={id} text={t(`modelTable.tags.${id}Title`)} side="bottom">
@@ -287,6 +288,21 @@ export function ModelTable(props: ModelTableProps) {
   );
 }
 
+const firstScreen = 10; // rows
+
+/** A first letter brings dozens of rows. Those below the first screen follow once that is drawn, unless they were there before. */
+function useDrawnFirst(filters: ModelFilters, sections: readonly ModelSection[]): readonly ModelSection[] {
+  const isFollowing = useDeferredValue(filters) === filters;
+  const drawn = useRef<ReadonlySet<ModelEntry>>(new Set());
+  const all = sections.flatMap(({ rows }) => rows);
+  useEffect(() => {
+    if (isFollowing) drawn.current = new Set(all);
+  });
+  if (isFollowing) return sections;
+  const first = new Set(all.slice(0, firstScreen));
+  return sections.map((section) => ({ ...section, rows: section.rows.filter((row) => first.has(row) || drawn.current.has(row)) }));
+}
+
 function GradeHeads({ grading }: { grading: CatalogGrading }) {
   const { t, i18n } = useTranslation();
   if (hasOverall(grading))
@@ -302,7 +318,9 @@ function GradeHeads({ grading }: { grading: CatalogGrading }) {
   ));
 }
 
-// A row
+// A row. Many come and go with each letter typed, so they take their texts without a hook for each.
+
+const { t } = i18n;
 
 interface ModelRowProps {
   entry: ModelEntry;
@@ -327,13 +345,11 @@ const roleTexts: Record<Role, string> = { pick: "recommended", faster: "faster",
 
 export function ModelRow(props: ModelRowProps) {
   const { entry, selected, mark, download, slot, tail, onActivate, onKeyDown, hint, inert, onDisk } = props;
-  const { grading, hasActions, highlighted } = useTable();
-  const { t } = useTranslation();
-  const isDebugging = useSettings((settings) => settings.debug_mode);
+  const { grading, hasActions, highlighted, isDebugging } = useTable();
   const role = !tail && grading.roleOf(entry.model);
   const misses = entry.model && grading.missing(entry.model).length > 0;
   const isDimmed = misses && !onDisk && !tail;
-  const line = props.line ?? (download ? downloadLine(t, entry, download) : entryLine(t, entry));
+  const line = props.line ?? (download ? downloadLine(entry, download) : entryLine(entry));
   const background = tail
     ? "bg-wash"
     : selected
@@ -349,7 +365,8 @@ export function ModelRow(props: ModelRowProps) {
     onActivate();
   };
   return (
-    <div className={`group flex items-center rounded-control px-2 ${background}`}>
+    // Rows out of sight aren't laid out.
+    <div className={`group flex items-center rounded-control px-2 py-0.75 [contain-intrinsic-height:auto_2.75rem] [content-visibility:auto] ${background}`}>
       <div
         role="radio"
         aria-checked={selected}
@@ -359,18 +376,14 @@ export function ModelRow(props: ModelRowProps) {
         data-row={entry.id}
         onClick={onActivate}
         onKeyDown={activateByKey}
-        className={`grid min-w-0 flex-1 items-center gap-x-1.5 rounded-chip py-1.5 ${tail ? "grid-cols-[1.25rem_minmax(0,1fr)]" : "grid-cols-(--model-columns)"}`}
+        className={`grid min-w-0 flex-1 items-center gap-x-1.5 rounded-chip py-0.75 ${tail ? "grid-cols-[1.25rem_minmax(0,1fr)]" : "grid-cols-(--model-columns)"}`}
       >
-        <Hint text={hint}>
-          <span className={`flex justify-center ${inert ? "opacity-50" : ""}`}>
-            {download ? <ProgressRing progress={download.percent / 100} isPulsing={download.state === "checking"} /> : mark}
-          </span>
-        </Hint>
+        <span className={`flex justify-center ${inert ? "opacity-50" : ""}`}>
+          {download ? <ProgressRing progress={download.percent / 100} isPulsing={download.state === "checking"} /> : mark}
+        </span>
         <span className={`min-w-0 ${isDimmed ? "opacity-60" : ""}`}>
           <span className="flex min-w-0 items-center gap-1.5">
-            <Hint text={hint}>
-              <span className="truncate text-sm font-bold">{entry.name}</span>
-            </Hint>
+            <span className="truncate text-sm font-bold">{entry.name}</span>
             {role && <Badge text={t(`modelTable.roles.${roleTexts[role]}`)} isStrong />}
             {entry.kind === "custom" && <Badge text={t("modelSelector.custom")} />}
             {entry.kind === "legacy" && <Badge text={t("onboarding.migration.oldFormat")} />}
@@ -387,7 +400,7 @@ export function ModelRow(props: ModelRowProps) {
             {isDebugging && entry.quant && <span className="shrink-0 font-ui text-tag text-ink-3">{entry.quant}</span>}
           </span>
           {line && (
-            <Tooltip text={line}>
+            <Tooltip title={hint} text={line}>
               <span className={`block text-xs text-ink-2 ${tail ? "" : "truncate"}`}>{line}</span>
             </Tooltip>
           )}
@@ -396,7 +409,7 @@ export function ModelRow(props: ModelRowProps) {
           <>
             <GradeCells entry={entry} />
             <SpeedCell entry={entry} />
-            <span className="text-end font-ui text-xs text-ink-2 tabular-nums">{entry.sizeMb > 0 ? formatSize(entry.sizeMb) : "—"}</span>
+            <span className="text-end font-ui text-xs whitespace-nowrap text-ink-2 tabular-nums"><bdi>{entry.sizeMb > 0 ? formatSize(entry.sizeMb) : "—"}</bdi></span>
           </>
         )}
       </div>
@@ -405,22 +418,16 @@ export function ModelRow(props: ModelRowProps) {
   );
 }
 
-function Hint({ text, children }: { text?: string; children: JSX.Element }) {
-  return text ? <Tooltip text={text}>{children}</Tooltip> : children;
-}
-
 const Badge = ({ text, isStrong }: { text: string; isStrong?: boolean }) => (
   <span className={`shrink-0 rounded-sm px-1 font-ui text-tag leading-4 font-medium ${isStrong ? "bg-background-ui text-background" : "bg-line"}`}>{text}</span>
 );
 
-type Translate = ReturnType<typeof useTranslation>["t"];
-
-function downloadLine(t: Translate, { sizeMb }: ModelEntry, { state, percent }: NonNullable<ModelRowProps["download"]>): string {
+function downloadLine({ sizeMb }: ModelEntry, { state, percent }: NonNullable<ModelRowProps["download"]>): string {
   if (state === "checking") return t("onboarding.download.checking");
   return t("modelTable.downloadingLine", { percent: Math.round(percent), total: formatSize(sizeMb) });
 }
 
-function entryLine(t: Translate, { kind, description }: ModelEntry): string {
+function entryLine({ kind, description }: ModelEntry): string {
   if (kind === "custom") return t("modelTable.customLine");
   return kind === "legacy" ? t("modelTable.legacyLine") : description;
 }
@@ -451,7 +458,6 @@ interface AccuracyBadgeProps {
 /** How well a model hears one language, or several together. */
 export function AccuracyBadge(props: AccuracyBadgeProps) {
   const { grading, model, languages } = props;
-  const { t, i18n } = useTranslation();
   const isOne = languages.length === 1;
   const { letter, label }: Grade = isOne ? grading.grade(model, languages[0]!) : grading.overall(model);
   const isGraded = letter !== "none";
@@ -461,14 +467,13 @@ export function AccuracyBadge(props: AccuracyBadgeProps) {
   return (
     <Tooltip title={title} text={<GradeMeaning {...props} letter={letter} />}>
       <span role="img" aria-label={title} className="flex justify-center">
-        <span className={`flex h-5 min-w-6 items-center justify-center rounded-chip px-1 font-ui text-xs font-medium ${letterLooks[letter]}`}>{label}</span>
+        <span dir="ltr" className={`flex h-5 min-w-6 items-center justify-center rounded-chip px-1 font-ui text-xs font-medium ${letterLooks[letter]}`}>{label}</span>
       </span>
     </Tooltip>
   );
 }
 
 function GradeMeaning({ grading, model, languages, letter }: AccuracyBadgeProps & { letter: Letter }) {
-  const { t, i18n } = useTranslation();
   const join = (codes: readonly string[]) => joinLanguageNames(codes, i18n.language);
   const missing = model ? grading.missing(model).filter((code) => languages.includes(code)) : [];
   const meaning =
@@ -493,7 +498,6 @@ function GradeMeaning({ grading, model, languages, letter }: AccuracyBadgeProps 
 
 function SpeedCell({ entry: { model, streaming } }: { entry: ModelEntry }) {
   const { grading } = useTable();
-  const { t } = useTranslation();
   const wait = grading.wait(model);
   const level = speedLevel(wait);
   const title = wait === undefined ? t("modelTable.speed") : t("modelTable.rubric.speedTitle", { speed: t(`modelTable.rubric.speedName.${level}`) });

@@ -5,6 +5,7 @@ import { Button } from "../controls/button";
 import { Spinner } from "../controls/rows";
 import { Tooltip } from "../controls/tooltip";
 import { Download, Icon, Lock, RefreshCw, Square, Trash2 } from "../icons";
+import i18n from "../i18n";
 import { openSection } from "../navigation";
 import { useSettings } from "../settings/store";
 import { useGrading } from "./catalog";
@@ -149,8 +150,9 @@ const downloadEnd = (id: string) =>
 
 // Its row
 
+const { t } = i18n; // As in the table: no hook for each row.
+
 const Row = memo(function Row({ entry }: { entry: ModelEntry }) {
-  const { t } = useTranslation();
   const { id, name, isShipped, unsupportedFamily } = entry;
   const download = useDownloadState(id);
   const isLoading = useModels(({ switching }) => switching.includes(id));
@@ -209,7 +211,13 @@ const Row = memo(function Row({ entry }: { entry: ModelEntry }) {
     loading: <Spinner />,
     downloading: undefined,
     checking: undefined,
-    remote: <Icon of={Download} size={16} strokeDasharray="3 2.5" className="text-ink-3" />,
+    remote: (
+      <Tooltip text={t("settings.models.download")}>
+        <span>
+          <Icon of={Download} size={16} strokeDasharray="3 2.5" className="text-ink-3" />
+        </span>
+      </Tooltip>
+    ),
   };
 
   return (
@@ -249,7 +257,6 @@ const RadioMark = ({ isChecked }: { isChecked?: boolean }) => (
 const actionLook = "rounded-chip p-1 opacity-50 hover:bg-line hover:opacity-100 focus-visible:opacity-100 group-hover:opacity-100";
 
 function StopButton({ id, name }: { id: string; name: string }) {
-  const { t } = useTranslation();
   const label = t("settings.models.cancelDownload", { name });
   const stop = () => {
     clearTarget(id);
@@ -265,7 +272,6 @@ function StopButton({ id, name }: { id: string; name: string }) {
 }
 
 function DeleteButton({ name, onClick }: { name: string; onClick: () => void }) {
-  const { t } = useTranslation();
   const label = t("settings.models.deleteModel", { name });
   return (
     <Tooltip text={label}>
@@ -277,7 +283,6 @@ function DeleteButton({ name, onClick }: { name: string; onClick: () => void }) 
 }
 
 function DeleteChoice({ id, onEnd }: { id: string; onEnd: () => void }) {
-  const { t } = useTranslation();
   const remove = () => {
     onEnd();
     void useModels.getState().deleteModel(id);

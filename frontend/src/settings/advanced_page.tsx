@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { lazy, Suspense, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { commands, type KeyboardImplementation, type ModelUnloadTimeout, type RecordingRetentionPeriod } from "../bindings";
 import { host, type Result } from "../bridge";
@@ -14,6 +14,8 @@ import { DropdownRow, SettingDropdown, SettingToggle } from "./setting_rows";
 import { changeSettings, type SettingKey, type Settings, useIsUpdating, useSetting, useSettings } from "./store";
 import { useAnswer } from "./use_answer";
 import { useOptions } from "./use_options";
+
+const LimitAutoRow = lazy(() => import("./limit_auto_row")); // brings the catalog of models
 
 export default function AdvancedPage() {
   const { t } = useTranslation();
@@ -55,6 +57,9 @@ export default function AdvancedPage() {
           <SettingToggle setting="lazy_stream_close" text="settings.advanced.lazyStreamClose" />
           {host.osType === "macos" && <SettingToggle setting="airpods_mode" text="settings.advanced.airpodsMode" />}
           <VadBackendRow />
+          <Suspense>
+            <LimitAutoRow />
+          </Suspense>
         </SettingsGroup>
       )}
     </SettingsPage>
