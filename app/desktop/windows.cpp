@@ -7,6 +7,7 @@
 #include "libs/shell/gtk/gtk_dialogs.h"
 #include "libs/shell/gtk/gtk_opener.h"
 #include "libs/shell/gtk/gtk_windows.h"
+#include "libs/shell/gtk/recording_server.h"
 #include "libs/shell/gtk/session_bus.h"
 #include "libs/shell/gtk/shortcut_portal.h"
 #include "libs/shell/gtk/status_notifier.h"
@@ -42,7 +43,6 @@ namespace {
                     return {};
                 return WebOptions::File { std::string { file->mime_type }, std::move(file->bytes) };
             },
-            .assets = data / "recordings",
             .data_folder = data / "webview",
             .languages = languages,
             .start_script = fmt::format("{}\n{}\n{}", platform_script, system_languages_script(languages),
@@ -78,6 +78,8 @@ void open_windows(Shell& shell)
         });
     shell.manage<Windows>(windows);
     shell.manage<Dialogs>(std::make_shared<GtkDialogs>(shell, windows->find("main")));
+    shell.manage<PlayableFiles>(
+        std::make_shared<RecordingServer>(data_folder().value_or("/nonexistent") / "recordings"));
     shell.manage<Opener>(std::make_shared<GtkOpener>(prepare_desktop_environment()));
 }
 

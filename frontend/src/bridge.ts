@@ -21,8 +21,8 @@
  * - `event|emit` {event, payload}: to every page and every listener in the program.
  * - `event|emit_to` {target, event, payload}: to one window's page.
  *
- * **Recordings** can be fetched: `fetch("/asset/" + encodeURIComponent(path))`, where the path is the program's answer to
- * `get_audio_file_path`. Nothing else on the disk can.
+ * **Recordings** have an address for `<audio>`: the answer to `asset|address` {path}, where the path is the program's
+ * answer to `get_audio_file_path`. Nothing else on the disk has one.
  *
  * **Files that the user drags** over the main window arrive as events: `files-entered` and `files-dropped` with their
  * paths, `files-left` when the drag goes elsewhere, and right before each drop.

@@ -5,6 +5,7 @@
 #include "libs/platform/autostart.h"
 #include "libs/platform/opener.h"
 #include "libs/shell/dialogs.h"
+#include "libs/shell/playable_files.h"
 #include "libs/shell/tray_icon.h"
 #include "libs/shell/windows.h"
 #include "src/commands/command_table.h"
@@ -20,6 +21,8 @@ constexpr std::string_view state_key<Dialogs> = "dialogs";
 template<>
 constexpr std::string_view state_key<Opener> = "opener";
 template<>
+constexpr std::string_view state_key<PlayableFiles> = "playableFiles";
+template<>
 constexpr std::string_view state_key<Windows> = "windows";
 
 namespace {
@@ -33,6 +36,7 @@ namespace {
         { "app",
             "bundle_type identifier name register_listener remove_listener shell_version supports_multiple_windows "
             "version" },
+        { "asset", "address", true },
         { "autostart", "disable enable is_enabled", true },
         { "dialog", "ask confirm message open save" },
         { "event", "emit emit_to listen unlisten" },
@@ -77,6 +81,8 @@ namespace {
 
     Command const operations[] = {
         command("app|version", "", {}, [] { return std::string { program_version() }; }),
+        task("asset|address", "", { "path" },
+            [](State<PlayableFiles> files, std::string path) { return files->address(path); }),
         command("autostart|disable", "", {}, [] { return set_autostart(false); }),
         command("autostart|enable", "", {}, [] { return set_autostart(true); }),
         command("autostart|is_enabled", "", {}, [] { return autostart_is_enabled(); }),

@@ -23,39 +23,15 @@ namespace {
         webkit_uri_scheme_request_finish_with_response(request, response.get());
     }
 
-    void refuse(WebKitURISchemeRequest* request, std::string const& path)
-    {
-        auto* const error = g_error_new(G_IO_ERROR, G_IO_ERROR_NOT_FOUND, "asset not found: %s", path.c_str());
-        webkit_uri_scheme_request_finish_error(request, error);
-        g_error_free(error);
-    }
-
-    void answer_with_asset(
-        WebKitURISchemeRequest* request, std::filesystem::path const& path, std::filesystem::path const& folder)
-    {
-        std::error_code ignored; // A path that can't be resolved is outside.
-        auto const real_path = canonical(path, ignored);
-        if (real_path.empty() || real_path.parent_path() != canonical(folder, ignored))
-            return refuse(request, path);
-        GlibPtr<GFile> const file { g_file_new_for_path(real_path.c_str()) };
-        GlibPtr<GInputStream> const stream { G_INPUT_STREAM(g_file_read(file.get(), nullptr, nullptr)) };
-        if (!stream)
-            return refuse(request, path);
-        answer(request, stream.get(), static_cast<std::int64_t>(file_size(real_path, ignored)),
-            real_path.extension() == ".wav" ? "audio/wav" : "application/octet-stream");
-    }
-
     void on_request(WebKitURISchemeRequest* request, void* data)
     {
         auto const& options = *static_cast<WebOptions const*>(data);
-        std::string_view const path = webkit_uri_scheme_request_get_path(request);
-        if (constexpr std::string_view assets = "/asset/"; path.starts_with(assets)) {
-            GlibPtr<char> const file { g_uri_unescape_string(path.data() + assets.size(), nullptr) };
-            return answer_with_asset(request, file ? file.get() : "", options.assets);
-        }
+        auto const* const path = webkit_uri_scheme_request_get_path(request);
         auto const file = options.read_page(path);
-        if (!file)
-            return refuse(request, std::string { path });
+        if (!file) {
+            GlibPtr<GError> const error { g_error_new(G_IO_ERROR, G_IO_ERROR_NOT_FOUND, "page not found: %s", path) };
+            return webkit_uri_scheme_request_finish_error(request, error.get());
+        }
         GlibPtr<GBytes> const bytes { g_bytes_new(file->bytes.data(), file->bytes.size()) };
         GlibPtr<GInputStream> const stream { g_memory_input_stream_new_from_bytes(bytes.get()) };
         answer(request, stream.get(), static_cast<std::int64_t>(file->bytes.size()), file->mime_type);
@@ -86,6 +62,9 @@ WebContext::WebContext(WebOptions options)
 {
     GlibPtr<WebKitWebsiteDataManager> const data { webkit_website_data_manager_new("base-data-directory",
         m_options.data_folder.c_str(), "base-cache-directory", m_options.data_folder.c_str(), nullptr) };
+    // Pages need no network. With a proxy, recordings would be asked for there: WebKit knows no exception for this
+    // machine.
+    webkit_website_data_manager_set_network_proxy_settings(data.get(), WEBKIT_NETWORK_PROXY_MODE_NO_PROXY, nullptr);
     m_context->context.reset(webkit_web_context_new_with_website_data_manager(data.get()));
     auto* const context = get();
     // The pages come from memory: there is nothing to cache.

@@ -21,9 +21,6 @@ struct WebOptions {
     };
     // What lies at a path of the pages' own address, "/index.html".
     std::function<std::optional<File>(std::string_view path)> read_page;
-    // The files of this folder, and no others on the disk, can be loaded too: fetch("/asset/" +
-    // encodeURIComponent(path)).
-    std::filesystem::path assets;
     std::filesystem::path data_folder;                    // for the pages' local storage
     std::vector<std::string> languages;                   // tags such as "de-AT", the most preferred first
     std::string start_script;                             // Runs in each page before the page's own scripts.

@@ -23,6 +23,7 @@ TEST(PageServices, AnswerOnlyWhatTheWindowMayCall)
     Case const cases[] = {
         { "main", "autostart|is_enabled", "{}", "false" },
         { "recording_overlay", "autostart|is_enabled", "{}", "Command autostart|is_enabled not allowed by ACL" },
+        { "recording_overlay", "asset|address", R"({"path":"a.wav"})", "Command asset|address not allowed by ACL" },
         { "recording_overlay", "window|is_visible", "{}", "true" },
         { "main", "window|is_visible", "{}", "false" },
         { "main", "window|hide", "{}", "Command window|hide not allowed by ACL" },

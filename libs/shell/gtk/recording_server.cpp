@@ -1,0 +1,149 @@
+#include "libs/shell/gtk/recording_server.h"
+
+#include "libs/base/thread.h"
+#include "libs/shell/gtk/glib.h"
+
+#include <array>
+#include <cerrno>
+#include <optional>
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+#include <libsoup/soup.h>
+#include <unistd.h>
+
+namespace sorvek {
+
+// Has a thread of its own: a slow disk must hold up no window.
+struct RecordingServer::Server {
+    explicit Server(std::filesystem::path folder)
+        : folder(std::move(folder))
+    {
+    }
+    ~Server()
+    {
+        thread = {};
+        server.reset();
+        g_main_context_unref(context);
+    }
+
+    Result<> start()
+    {
+        std::array<unsigned char, 16> random {};
+        if (getentropy(random.data(), random.size()) != 0)
+            return fail(Error::Kind::Unavailable, system_error_text(errno));
+        secret = fmt::format("/{:02x}/", fmt::join(random, ""));
+
+        g_main_context_push_thread_default(context); // It answers where this context is turned.
+        server.reset(soup_server_new(nullptr, nullptr));
+        soup_server_add_handler(server.get(), secret.c_str(), on_request, this, nullptr);
+        GlibError error;
+        auto const listens = soup_server_listen_local(server.get(), 0, SOUP_SERVER_LISTEN_IPV4_ONLY, error.out());
+        g_main_context_pop_thread_default(context);
+        if (!listens)
+            return fail(Error::Kind::Unavailable, error.text());
+        auto* const addresses = soup_server_get_uris(server.get());
+        port = g_uri_get_port(static_cast<GUri*>(addresses->data));
+        g_slist_free_full(addresses, reinterpret_cast<GDestroyNotify>(g_uri_unref));
+
+        auto started = start_thread("recording-server", [context = context](std::stop_token const& stop) {
+            std::stop_callback const wake { stop, [&] { g_main_context_wakeup(context); } };
+            g_main_context_push_thread_default(context);
+            while (!stop.stop_requested())
+                g_main_context_iteration(context, TRUE);
+            g_main_context_pop_thread_default(context);
+        });
+        if (!started)
+            return std::unexpected(started.error());
+        thread = std::move(*started);
+        return {};
+    }
+
+    static void on_request(
+        SoupServer*, SoupServerMessage* message, char const* path, GHashTable* /* query */, void* data)
+    {
+        auto const& self = *static_cast<Server*>(data);
+        std::string_view const method = soup_server_message_get_method(message);
+        if (method != "GET" && method != "HEAD")
+            return soup_server_message_set_status(message, SOUP_STATUS_METHOD_NOT_ALLOWED, nullptr);
+        auto const file = find_recording(self.folder, self.folder / (path + self.secret.size()));
+        // Mapped, so that the few seconds that are played are all that is read.
+        auto* const content = file ? g_mapped_file_new(file->c_str(), FALSE, nullptr) : nullptr;
+        if (!content)
+            return soup_server_message_set_status(message, SOUP_STATUS_NOT_FOUND, nullptr);
+        GlibPtr<GBytes> const bytes { g_mapped_file_get_bytes(content) };
+        g_mapped_file_unref(content);
+        answer(message, bytes.get());
+    }
+
+    // The library would answer with a part by itself, but copies all of the file for it.
+    static void answer(SoupServerMessage* message, GBytes* file)
+    {
+        auto const size = static_cast<goffset>(g_bytes_get_size(file));
+        auto* const headers = soup_server_message_get_response_headers(message);
+        soup_message_headers_set_content_type(headers, "audio/wav", nullptr);
+        soup_message_headers_replace(headers, "Accept-Ranges", "bytes");
+        SoupRange* ranges = nullptr;
+        int count = 0;
+        SoupRange part { 0, size - 1 };
+        auto status = SOUP_STATUS_OK;
+        if (soup_message_headers_get_ranges(soup_server_message_get_request_headers(message), size, &ranges, &count)) {
+            if (count == 1) {
+                part = ranges[0];
+                status = SOUP_STATUS_PARTIAL_CONTENT;
+                soup_message_headers_set_content_range(headers, part.start, part.end, size);
+            }
+            soup_message_headers_free_ranges(soup_server_message_get_request_headers(message), ranges);
+        }
+        GlibPtr<GBytes> const bytes { g_bytes_new_from_bytes(
+            file, static_cast<gsize>(part.start), static_cast<gsize>(part.end + 1 - part.start)) };
+        auto* const body = soup_server_message_get_response_body(message);
+        soup_message_body_set_accumulate(body, FALSE);
+        soup_message_body_append_bytes(body, bytes.get());
+        soup_server_message_set_status(message, status, nullptr);
+    }
+
+    // The real path of a plain file that lies in the folder itself.
+    static std::optional<std::filesystem::path> find_recording(
+        std::filesystem::path const& folder, std::filesystem::path const& path)
+    {
+        std::error_code ignored; // A path that can't be resolved is outside.
+        auto real_path = canonical(path, ignored);
+        if (real_path.empty() || real_path.parent_path() != canonical(folder, ignored)
+            || !is_regular_file(real_path, ignored))
+            return {};
+        return real_path;
+    }
+
+    std::filesystem::path const folder;
+    GMainContext* const context = g_main_context_new();
+    GlibPtr<SoupServer> server;
+    std::string secret; // what each path begins with
+    int port = 0;
+    Thread thread;
+};
+
+RecordingServer::RecordingServer(std::filesystem::path folder)
+    : m_folder(std::move(folder))
+{
+}
+
+RecordingServer::~RecordingServer() = default;
+
+Result<std::string> RecordingServer::address(std::filesystem::path const& path)
+{
+    auto const file = Server::find_recording(m_folder, path);
+    if (!file)
+        return fail(Error::Kind::NotFound, "There is no such recording");
+    std::lock_guard const lock { m_mutex };
+    if (!m_server) {
+        auto server = std::make_unique<Server>(m_folder);
+        if (auto const started = server->start(); !started)
+            return std::unexpected(started.error().with_context("serving recordings"));
+        m_server = std::move(server);
+    }
+    GlibPtr<char> const name { g_uri_escape_string(file->filename().c_str(), nullptr, FALSE) };
+    return fmt::format("http://127.0.0.1:{}{}{}", m_server->port, m_server->secret, name.get());
+}
+
+}

@@ -1,0 +1,51 @@
+#include "libs/shell/gtk/recording_server.h"
+
+#include "libs/base/file.h"
+#include "libs/base/tests/temporary_folder.h"
+#include "libs/shell/gtk/glib.h"
+
+#include <gtest/gtest.h>
+#include <libsoup/soup.h>
+
+namespace sorvek {
+namespace {
+
+    // "206 3456"
+    std::string fetch(std::string const& address, char const* range = nullptr)
+    {
+        GlibPtr<SoupSession> const session { soup_session_new() };
+        GlibPtr<SoupMessage> const message { soup_message_new("GET", address.c_str()) };
+        if (range)
+            soup_message_headers_append(soup_message_get_request_headers(message.get()), "Range", range);
+        GlibPtr<GBytes> const bytes { soup_session_send_and_read(session.get(), message.get(), nullptr, nullptr) };
+        gsize size = 0;
+        auto const* const data = bytes ? static_cast<char const*>(g_bytes_get_data(bytes.get(), &size)) : nullptr;
+        auto const status = soup_message_get_status(message.get());
+        return std::to_string(status) + (status < 300 ? " " + std::string { data, size } : "");
+    }
+
+    TEST(RecordingServer, ServesTheRecordingsAlone)
+    {
+        TemporaryFolder const data;
+        auto const folder = data.path() / "recordings";
+        create_directories(folder / "more");
+        for (auto const* name : { "letter", "recordings/a b%.wav", "recordings/more/c.wav" })
+            write_file(data.path() / name, "0123456789").value();
+        create_symlink(data.path() / "letter", folder / "link.wav");
+
+        RecordingServer server { folder };
+        auto const address = server.address(folder / "a b%.wav").value();
+        EXPECT_EQ(fetch(address), "200 0123456789");
+        EXPECT_EQ(fetch(address, "bytes=3-6"), "206 3456");
+        EXPECT_EQ(fetch(address, "bytes=8-"), "206 89");
+        for (auto const* name : { "link.wav", "more", "more/c.wav", "../letter", "", "gone.wav" }) {
+            EXPECT_FALSE(server.address(folder / name)) << name;
+            EXPECT_EQ(fetch(address.substr(0, address.rfind('/') + 1) + name), "404") << name;
+        }
+        auto guessed = address;
+        guessed[address.rfind('/') - 1] ^= 1;
+        EXPECT_EQ(fetch(guessed), "404");
+    }
+
+}
+}
