@@ -1,5 +1,5 @@
 import { type ComponentType, lazy as lazyComponent, type LazyExoticComponent } from "react";
-import { Cog, Cpu, FlaskConical, History, type IconNode, Info, Volume2, Waveform } from "./icons";
+import { Cog, Cpu, FlaskConical, History, type IconNode, Info, Sparkles, Volume2, Waveform } from "./icons";
 import type { Settings } from "./settings/store";
 
 export type SectionId = "general" | "reader" | "history" | "models" | "advanced" | "postprocessing" | "debug" | "about";
@@ -25,6 +25,13 @@ export const sections: readonly Section[] = [
   { id: "history", label: "sidebar.history", icon: History, page: lazy(() => import("./history/history_page")) },
   { id: "models", label: "sidebar.models", icon: Cpu, page: lazy(() => import("./models/models_page")) },
   { id: "advanced", label: "sidebar.advanced", icon: Cog, page: lazy(() => import("./settings/advanced_page")) },
+  {
+    id: "postprocessing",
+    label: "sidebar.postProcessing",
+    icon: Sparkles,
+    page: lazy(() => import("./post_processing/post_processing_page")),
+    shownWhen: (settings) => settings.post_process_enabled,
+  },
   {
     id: "debug",
     label: "sidebar.debug",
