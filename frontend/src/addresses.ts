@@ -6,6 +6,7 @@ const site = "https://sorvek.invalid";
 export const addresses = {
   support: `${site}/support`,
   source: `${site}/source`,
+  releases: `${site}/releases`,
   /** Why shortcuts can be blocked on macOS. */
   secureInput: `${site}/help/secure-input`,
   /** What some Linux desktops need for shortcuts and typing. */

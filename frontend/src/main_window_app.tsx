@@ -20,6 +20,7 @@ import { followSettings, getSettings, setSetting, useWereSettingsRead, wereSetti
 import { Sidebar } from "./sidebar";
 import { decideStart } from "./start_decision";
 import { applyTheme } from "./theme";
+import { WhatsNewGate } from "./updates/whats_new";
 
 export function MainWindowApp() {
   const wereSettingsRead = useWereSettingsRead();
@@ -59,6 +60,7 @@ function SettingsLayout() {
       </div>
       <Footer />
       <FileDropZone />
+      <WhatsNewGate />
     </div>
   );
 }

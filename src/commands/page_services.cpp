@@ -120,7 +120,7 @@ namespace {
                 auto const icon = shell.find<TrayIcon>();
                 return icon && icon->is_shown() ? std::optional { std::move(id) } : std::nullopt;
             }),
-        command("updater|check", "", {}, [] { return std::optional<Json> {}; }), // This build has no updates.
+        command("updater|check", "", {}, []() -> Result<> { return fail("This build has no updates"); }),
         command("window|is_focused", "", {}, window_is<&WindowState::is_focused>),
         command("window|is_fullscreen", "", {}, window_is<&WindowState::is_fullscreen>),
         command("window|is_maximized", "", {}, window_is<&WindowState::is_maximized>),

@@ -5,6 +5,7 @@ import { Button } from "../controls/button";
 import { SettingRow, SettingsGroup, SettingsPage, ToggleRow } from "../controls/rows";
 import { previewOnboarding, showDecision, showScreen } from "../navigation";
 import { steps } from "../onboarding/flow";
+import { WhatsNewPreviewRow } from "../updates/whats_new_preview_row";
 import { KeyboardDiagnosticRow } from "./keyboard_diagnostic";
 import { LiveLogsRow } from "./live_logs";
 import { DropdownRow, SettingDropdown, SettingSlider, SettingToggle } from "./setting_rows";
@@ -28,6 +29,7 @@ export default function DebugPage() {
     <SettingsPage>
       <SettingsGroup title={t("settings.debug.title")}>
         <SettingDropdown setting="log_level" text="settings.debug.logLevel" options={logLevels} />
+        <WhatsNewPreviewRow />
         <OnboardingPreviewRow />
         <ActionRow text="settings.debug.onboardingRun" onClick={() => void runOnboarding()} />
         <ActionRow text="settings.debug.modelMigration" onClick={() => void runModelMigration()} />
