@@ -24,6 +24,10 @@ export function readStoredTheme(): Theme {
   }
 }
 
+/** For names of languages and other texts in many scripts: the font that has their characters on every machine. */
+export const cjkFontClass = (text: string) =>
+  /[\p{Script=Han}\p{Script=Hangul}\p{Script=Hiragana}\p{Script=Katakana}]/u.test(text) ? "font-cjk-subset" : "";
+
 export async function syncThemeFromSettings() {
   try {
     const settings = await commands.getAppSettings();

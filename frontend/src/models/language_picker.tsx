@@ -2,6 +2,7 @@
 import { type KeyboardEvent, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { Icon, X } from "../icons";
+import { cjkFontClass } from "../theme";
 import { joinLanguageNames, languageEntry, languageName, nativeLanguageName, pickerLanguages, searchLanguages } from "./languages";
 
 interface Options {
@@ -62,7 +63,12 @@ const chipLooks = { pill: "rounded-full bg-background-ui text-background", soft:
 
 export function LanguageChip({ code, removeLabel, onRemove, locked, variant = "pill" }: LanguageChipProps) {
   const look = `flex shrink-0 items-center gap-1 px-2 py-0.5 font-ui text-sm font-medium whitespace-nowrap ${chipLooks[variant]}`;
-  const name = <span lang={code}>{nativeLanguageName(code)}</span>;
+  const native = nativeLanguageName(code);
+  const name = (
+    <span lang={code} className={cjkFontClass(native)}>
+      {native}
+    </span>
+  );
   if (locked) return <span className={look}>{name}</span>;
   return (
     <button
@@ -142,7 +148,7 @@ export function LanguageList({ picker, highlightFirst, noMatch }: LanguageListPr
             onClick={() => picker.toggle(code)}
             className={`min-w-0 rounded-chip px-2 py-1 text-start hover:bg-wash ${isHighlighted ? "bg-wash" : ""}`}
           >
-            <span lang={code} className="block truncate text-sm font-bold">
+            <span lang={code} className={`block truncate text-sm font-bold ${cjkFontClass(native)}`}>
               {native}
             </span>
             <span className="block h-4 truncate text-xs text-ink-2">{name !== native && name}</span>

@@ -10,6 +10,7 @@ import { firstScene, play, sampleFor, type Scene, scripts, stillMs, stillScene }
 import { AppWindow, prefersStillness, RecordingPill, Taskbar } from "./drawings";
 import { OnboardingScreen, type StepProgress } from "./screen";
 import { getOnboarding, type Lesson, useOnboarding } from "./state";
+import { cjkFontClass } from "../theme";
 
 export interface DemoScreenProps {
   progress: StepProgress;
@@ -147,7 +148,7 @@ function Laptop({ scene, hotkey, isDimmed }: { scene: Scene; hotkey: string; isD
             )}
             <p className={`demo-field ${scene.isFocused ? "focused" : ""}`}>
               {scene.hasLanded && (
-                <span lang={language} dir="auto" className="motion-safe:animate-[demo-land_0.4s_var(--ease-glide)]">
+                <span lang={language} dir="auto" className={`motion-safe:animate-[demo-land_0.4s_var(--ease-glide)] ${cjkFontClass(value)}`}>
                   {value}
                 </span>
               )}

@@ -5,7 +5,7 @@ import { invoke, type Result } from "../bridge";
 import { Button } from "../controls/button";
 import { SettingRow, SettingsGroup, SettingsPage } from "../controls/rows";
 import { supportedLanguages, toSupportedLanguage } from "../i18n";
-import { applyTheme, themes } from "../theme";
+import { applyTheme, cjkFontClass, themes } from "../theme";
 import { DropdownRow, SettingToggle } from "./setting_rows";
 import { getSettings, useSetting } from "./store";
 import { useAnswer } from "./use_answer";
@@ -66,7 +66,9 @@ function LanguageRow() {
     value: code,
     label: (
       <>
-        <span lang={code}>{nativeName}</span> ({name})
+        <span lang={code} className={cjkFontClass(nativeName)}>
+          {nativeName}
+        </span> ({name})
       </>
     ),
   }));

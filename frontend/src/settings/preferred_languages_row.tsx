@@ -7,6 +7,7 @@ import { Check, Icon, Plus } from "../icons";
 import { catalog } from "../models/catalog";
 import { LanguageChip, type LanguagePicker, useLanguagePicker } from "../models/language_picker";
 import { defaultSpokenLanguages, joinLanguageNames } from "../models/languages";
+import { cjkFontClass } from "../theme";
 import { chipsThatFit } from "./choices";
 import { useSetting } from "./store";
 
@@ -141,7 +142,7 @@ function Matches({ picker, pinned, highlightsFirst }: { picker: LanguagePicker; 
         onClick={() => picker.toggle(code)}
         className={`flex w-full items-center gap-2 px-3 py-1 text-start enabled:hover:bg-wash ${code === highlighted ? "bg-wash" : ""}`}
       >
-        <span lang={code} className={`truncate ${isChosen ? "font-bold" : ""}`}>
+        <span lang={code} className={`truncate ${isChosen ? "font-bold" : ""} ${cjkFontClass(native)}`}>
           {native}
         </span>
         {name !== native && <span className="truncate text-xs text-ink-2">{name}</span>}
