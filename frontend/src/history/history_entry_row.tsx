@@ -15,18 +15,18 @@ import { type History, succeed } from "./history_store";
 
 const copied_ms = 2000;
 /** A closed text shows four lines. WebKit would lay out all of an hour's speech for them. */
-const closedLength = 2000;
+const closedLength = 1000;
 
 interface HistoryEntryRowProps {
   entry: HistoryEntry;
-  isMarked: boolean;
   history: History;
 }
 
 /** In `memo`: a page can have thousands, and most changes concern one. */
-export const HistoryEntryRow = memo(function HistoryEntryRow({ entry, isMarked, history }: HistoryEntryRowProps) {
+export const HistoryEntryRow = memo(function HistoryEntryRow({ entry, history }: HistoryEntryRowProps) {
   const { t, i18n } = useTranslation();
   const job = useJobs((jobs) => jobs.get(entry.id));
+  const isMarked = history.useState(({ marks }) => marks.get(entry.id) ?? entry.saved);
   const { id, transcription_text: text, file_name: fileName } = entry;
   const hasText = text.trim() !== "";
   return (

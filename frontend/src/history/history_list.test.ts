@@ -66,10 +66,12 @@ test("a search read anew keeps what was loaded below its first page", () => {
   expect(list.entries.map(({ id }) => id)).toEqual([11, 9, 7, 5, 3]);
 });
 
-test("what comes later forms groups of its own", () => {
+test("what comes later forms groups of its own, and a change concerns one", () => {
   const { request, ...asked } = requested(emptyList, all, null);
   let list = answered({ ...asked, request }, request.number, { entries: [entry(2), entry(1)], has_more: false });
-  for (let id = 3; id <= 40; id++) list = changed(list, { action: "added", entry: entry(id) });
-  const groups = groupsOf(list.entries, list.floors);
-  expect(groups.map(({ floor, entries }) => [floor, entries.length])).toEqual([[33, 8], [3, 30], [1, 2]]);
+  for (let id = 3; id <= 14; id++) list = changed(list, { action: "added", entry: entry(id) });
+  const groups = groupsOf(list);
+  expect(groups.map(({ floor, entries }) => [floor, entries.length])).toEqual([[13, 2], [3, 10], [1, 2]]);
+  const later = groupsOf(changed(list, { action: "deleted", id: 5 }), groups);
+  expect(later.map((group, index) => group === groups[index])).toEqual([true, false, true]);
 });

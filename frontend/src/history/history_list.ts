@@ -37,6 +37,8 @@ export interface HistoryList {
 }
 
 export const pageSize = 30;
+/** So few that a group's rows are drawn within a frame or two when it comes near. */
+const groupSize = 10;
 export const emptyList: HistoryList = { entries: [], floors: [], hasMore: false, lastNumber: 0 };
 
 const isSame = (a: Filter, b?: Filter) => a.query === b?.query && a.savedOnly === b.savedOnly;
@@ -62,8 +64,10 @@ export function answered(list: HistoryList, number: number, { entries, has_more 
   const below = isKept ? list.entries.filter(({ id }) => id < lowest) : [];
 
   const floors = isKept ? [...list.floors] : [(entries[0]?.id ?? -1) + 1]; // The first group is for what comes later.
-  const last = entries.at(-1)?.id ?? Infinity;
-  if (last < floors.at(-1)!) floors.push(last);
+  for (let end = groupSize; end < entries.length + groupSize; end += groupSize) {
+    const { id } = entries[Math.min(end, entries.length) - 1]!;
+    if (id < floors.at(-1)!) floors.push(id);
+  }
   const merged: HistoryList = {
     entries: [...above, ...entries, ...below],
     floors,
@@ -96,7 +100,7 @@ function withChange({ entries, floors, filter }: HistoryList, change: Change): P
       if (!filter || isFiltered(filter)) return {}; // Whether it belongs here, only the program can say.
       const { entry } = change;
       const others = entries.filter(({ id }) => id !== entry.id);
-      const isFull = others.filter(({ id }) => id >= floors[0]!).length >= pageSize;
+      const isFull = others.filter(({ id }) => id >= floors[0]!).length >= groupSize;
       return {
         entries: [...others, entry].sort((a, b) => b.id - a.id),
         floors: isFull && entry.id > others[0]!.id ? [entry.id, ...floors] : floors,
@@ -116,13 +120,18 @@ export interface Group {
   entries: HistoryEntry[];
 }
 
-/** The entries in groups of about a page. What comes or goes changes one of them, and the others' entries stay theirs. */
-export function groupsOf(entries: readonly HistoryEntry[], floors: readonly number[]): Group[] {
+/** The entries in their groups. A group of `previous` whose entries are the same goes on being that one. */
+export function groupsOf({ entries, floors }: Pick<HistoryList, "entries" | "floors">, previous: readonly Group[] = []): Group[] {
   const groups = floors.map((floor): Group => ({ floor, entries: [] }));
   let at = 0;
   for (const entry of entries) {
     while (at < groups.length - 1 && entry.id < groups[at]!.floor) at++;
     groups[at]!.entries.push(entry);
   }
-  return groups.filter((group) => group.entries.length > 0);
+  const old = new Map(previous.map((group) => [group.floor, group]));
+  const isAsBefore = ({ floor, entries }: Group) => {
+    const before = old.get(floor)?.entries;
+    return before?.length === entries.length && before.every((entry, index) => entry === entries[index]);
+  };
+  return groups.filter(({ entries }) => entries.length > 0).map((group) => (isAsBefore(group) ? old.get(group.floor)! : group));
 }

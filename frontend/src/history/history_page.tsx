@@ -1,5 +1,5 @@
 import type { TFunction } from "i18next";
-import { Fragment, type ReactNode, useEffect, useRef, useState } from "react";
+import { Fragment, memo, type ReactNode, useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { commands, type HistoryEntry } from "../bindings";
 import { invoke } from "../bridge";
@@ -14,7 +14,7 @@ import { dayName, dayOf } from "./dates";
 import { pickFilesToTranscribe } from "./file_picker";
 import { type FileRead, useFileReads } from "./files";
 import { HistoryEntryRow, ReadingFileRow } from "./history_entry_row";
-import { type Filter, groupsOf, type HistoryList } from "./history_list";
+import { type Filter, type Group, groupsOf, type HistoryList } from "./history_list";
 import { createHistory, type History, reasonOf, succeed } from "./history_store";
 import { createNearWatch, type NearWatch, useHeldPlace } from "./scrolling";
 
@@ -150,7 +150,8 @@ function FilterRow({ history }: { history: History }) {
 
 function Entries({ history }: { history: History }) {
   const { t } = useTranslation();
-  const { list, deleted } = history.useState();
+  const list = history.useState((state) => state.list);
+  const deleted = history.useState((state) => state.deleted);
   const reads = useFileReads((state) => state.reads);
   const { filter, hasMore } = list;
   if (!filter && (list.request || list.lastNumber === 0)) return <Message text={t("settings.history.loading")} />;
@@ -163,7 +164,7 @@ function Entries({ history }: { history: History }) {
   return (
     // Another search is another list, which begins without what was opened, played or held in the old one.
     <PlaybackCoordinator key={JSON.stringify(filter)}>
-      <EntryList {...{ history, entries, reads }} />
+      <EntryList list={{ ...list, entries }} {...{ history, reads }} />
     </PlaybackCoordinator>
   );
 }
@@ -171,27 +172,27 @@ function Entries({ history }: { history: History }) {
 const Message = ({ text }: { text: string }) => <p className="px-4 py-6 text-center text-sm text-ink-2">{text}</p>;
 
 interface EntryListProps {
+  list: HistoryList;
   history: History;
-  entries: readonly HistoryEntry[];
   reads: readonly FileRead[];
 }
 
-function EntryList({ history, entries, reads }: EntryListProps) {
-  const { list, marks } = history.useState();
+function EntryList({ list, history, reads }: EntryListProps) {
   const today = useToday();
   const [watch] = useState(createNearWatch);
   const element = useRef<HTMLDivElement>(null);
   useHeldPlace(element);
-  const groups = groupsOf(entries, list.floors);
+  const groups = useRef<Group[]>([]);
+  groups.current = groupsOf(list, groups.current);
   return (
     <div ref={element} className="divide-y divide-line [overflow-anchor:none]">
       {reads.map((read) => (
         <ReadingFileRow key={read.id} read={read} />
       ))}
-      {groups.map(({ floor, entries }, index) => (
-        <EntryGroup key={floor} before={groups[index - 1]?.entries.at(-1)} {...{ entries, marks, history, today, watch }} />
+      {groups.current.map(({ floor, entries }, index) => (
+        <EntryGroup key={floor} before={groups.current[index - 1]?.entries.at(-1)} {...{ entries, history, today, watch }} />
       ))}
-      {list.hasMore && <ListEnd list={list} watch={watch} onNear={history.loadMore} />}
+      {list.hasMore && <ListEnd entries={list.entries} watch={watch} onNear={history.loadMore} />}
     </div>
   );
 }
@@ -210,14 +211,13 @@ function useToday() {
 interface EntryGroupProps {
   entries: readonly HistoryEntry[];
   before?: HistoryEntry;
-  marks: ReadonlyMap<number, boolean>;
   history: History;
   today: number;
   watch: NearWatch;
 }
 
 /** While it is far from what is in sight, an empty box of its height: WebKit is slow with thousands of rows. */
-function EntryGroup({ entries, before, marks, history, today, watch }: EntryGroupProps) {
+const EntryGroup = memo(function EntryGroup({ entries, before, history, today, watch }: EntryGroupProps) {
   const { t, i18n } = useTranslation();
   const element = useRef<HTMLDivElement>(null);
   const [height, setHeight] = useState<number>();
@@ -243,12 +243,12 @@ function EntryGroup({ entries, before, marks, history, today, watch }: EntryGrou
                 {dayName(entry.timestamp, today, { t, language: i18n.language })}
               </h2>
             )}
-            <HistoryEntryRow entry={entry} isMarked={marks.get(entry.id) ?? entry.saved} history={history} />
+            <HistoryEntryRow entry={entry} history={history} />
           </Fragment>
         ))}
     </div>
   );
-}
+});
 
 /** What the user would lose with the rows: the focus, a selection, an opened text, the place in a recording. */
 const isInUse = (group: HTMLElement) =>
@@ -258,13 +258,13 @@ const isInUse = (group: HTMLElement) =>
   [...group.querySelectorAll("audio")].some((audio) => !audio.ended);
 
 interface ListEndProps {
-  list: HistoryList;
+  entries: readonly HistoryEntry[];
   watch: NearWatch;
   onNear: () => void;
 }
 
 /** Watched anew after each change: a few short rows may leave it near, which nobody would tell. */
-function ListEnd({ list: { entries }, watch, onNear }: ListEndProps) {
+function ListEnd({ entries, watch, onNear }: ListEndProps) {
   const element = useRef<HTMLDivElement>(null);
   useEffect(() => watch(element.current!, (isNear) => isNear && onNear()), [entries, watch, onNear]);
   return <div ref={element} className="h-px" />;
