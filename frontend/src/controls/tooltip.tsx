@@ -26,21 +26,23 @@ const handOverMs = 600; // From one element to the next, the delay is once enoug
 const gap = 8; // to the element, and to the window's edges
 let closedAt = -Infinity;
 
-/** Explains its child while the pointer rests on it or the keyboard is there. */
-export function Tooltip({ title, text, side = "top", openOnPress, children }: TooltipProps) {
-  const [isOpen, setIsOpen] = useState(false);
-  const id = useId();
-  const element = useRef<HTMLElement>();
+/** The tooltip of one element at a time, which opens at once or after the delay. */
+function useBubble() {
+  const [anchor, setAnchor] = useState<HTMLElement>();
   const timer = useRef<number>();
+  const id = useId();
 
-  const open = () => setIsOpen(true);
   const close = () => {
     window.clearTimeout(timer.current);
-    setIsOpen(false);
+    setAnchor(undefined);
+  };
+  const openSoon = (element: HTMLElement) => {
+    window.clearTimeout(timer.current);
+    timer.current = window.setTimeout(() => setAnchor(element), performance.now() - closedAt < handOverMs ? 0 : delayMs);
   };
   useEffect(() => () => window.clearTimeout(timer.current), []);
   useEffect(() => {
-    if (!isOpen) return;
+    if (!anchor) return;
     const onKeyDown = (event: KeyboardEvent) => event.key === "Escape" && close();
     window.addEventListener("keydown", onKeyDown, true);
     window.addEventListener("scroll", close, true);
@@ -49,33 +51,62 @@ export function Tooltip({ title, text, side = "top", openOnPress, children }: To
       window.removeEventListener("keydown", onKeyDown, true);
       window.removeEventListener("scroll", close, true);
     };
-  }, [isOpen]);
+  }, [anchor]);
+  return { id, anchor, open: setAnchor, openSoon, close };
+}
 
+/** Explains its child while the pointer rests on it or the keyboard is there. */
+export function Tooltip({ title, text, side = "top", openOnPress, children }: TooltipProps) {
+  const { id, anchor, open, openSoon, close } = useBubble();
   /** The child's own handler comes first. */
   const on = <E extends SyntheticEvent<HTMLElement>>(name: string, handler: (event: E) => void) => ({
     [name]: (event: E) => {
       children.props[name]?.(event);
-      element.current = event.currentTarget;
       handler(event);
     },
   });
   return (
     <>
       {cloneElement(children, {
-        ...(isOpen && { "aria-describedby": id }),
-        ...on("onPointerEnter", ({ pointerType }: PointerEvent<HTMLElement>) => {
-          if (pointerType !== "mouse") return;
-          window.clearTimeout(timer.current);
-          timer.current = window.setTimeout(open, performance.now() - closedAt < handOverMs ? 0 : delayMs);
-        }),
+        ...(anchor && { "aria-describedby": id }),
+        ...on("onPointerEnter", (event: PointerEvent<HTMLElement>) => event.pointerType === "mouse" && openSoon(event.currentTarget)),
         ...on("onPointerLeave", ({ pointerType }: PointerEvent<HTMLElement>) => pointerType === "mouse" && close()),
         ...on("onPointerDown", () => openOnPress || close()),
-        ...on("onClick", () => openOnPress && open()),
-        ...on("onFocus", ({ currentTarget }) => currentTarget.matches(":focus-visible") && open()),
+        ...on("onClick", ({ currentTarget }) => openOnPress && open(currentTarget)),
+        ...on("onFocus", ({ currentTarget }) => currentTarget.matches(":focus-visible") && open(currentTarget)),
         ...on("onBlur", close),
       })}
-      {isOpen && createPortal(<Bubble {...{ id, title, text, side }} anchor={element.current!} />, document.body)}
+      {anchor && createPortal(<Bubble {...{ id, title, text, side, anchor }} />, document.body)}
     </>
+  );
+}
+
+/**
+ * Explains whatever in it has a `data-tooltip`, which is the text. For long lists: hundreds of `Tooltip`s would take most of
+ * the time that their rows need.
+ */
+export function TooltipArea({ children }: { children: ReactNode }) {
+  const { id, anchor, open, openSoon, close } = useBubble();
+  const explained = (target: EventTarget | null) =>
+    target instanceof Element ? (target.closest<HTMLElement>("[data-tooltip]") ?? undefined) : undefined;
+  return (
+    <div
+      className="contents"
+      onPointerOver={({ target, relatedTarget, pointerType }) => {
+        const element = explained(target);
+        if (pointerType !== "mouse" || element === explained(relatedTarget)) return;
+        close();
+        if (element) openSoon(element);
+      }}
+      onPointerLeave={close}
+      onPointerDown={close}
+      onFocus={({ target }) => target.matches(":focus-visible") && open(explained(target))}
+      onBlur={close}
+    >
+      {children}
+      {anchor?.isConnected &&
+        createPortal(<Bubble {...{ id, anchor }} text={anchor.dataset.tooltip} side="top" />, document.body)}
+    </div>
   );
 }
 

@@ -1,5 +1,5 @@
+import type { TFunction } from "i18next";
 import { createContext, type CSSProperties, type MutableRefObject, type ReactNode, useContext, useEffect, useRef, useState } from "react";
-import { useTranslation } from "react-i18next";
 import { Icon, Pause, Play } from "../icons";
 
 const PlayingAudio = createContext<MutableRefObject<HTMLAudioElement | undefined>>({ current: undefined });
@@ -15,8 +15,7 @@ const asTime = (seconds: number) => {
 };
 
 /** `load` gives the address of the recording, or nothing. It is asked when the user first presses play. */
-export function AudioPlayer({ load }: { load: () => Promise<string | undefined> }) {
-  const { t } = useTranslation();
+export function AudioPlayer({ t, load }: { t: TFunction; load: () => Promise<string | undefined> }) {
   const playing = useContext(PlayingAudio);
   const audio = useRef<HTMLAudioElement>(null);
   const [address, setAddress] = useState<string>();

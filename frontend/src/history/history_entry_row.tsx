@@ -4,7 +4,6 @@ import { flushSync } from "react-dom";
 import { useTranslation } from "react-i18next";
 import { commands, type HistoryEntry, type TranscriptionJobStatus } from "../bindings";
 import { invoke } from "../bridge";
-import { Tooltip } from "../controls/tooltip";
 import { Check, Copy, FileAudio, Icon, type IconNode, RotateCcw, Star, Trash2, Volume2, X } from "../icons";
 import { useJobs } from "../models/jobs";
 import { notify } from "../notices/store";
@@ -16,15 +15,22 @@ import { type History, succeed } from "./history_store";
 const copied_ms = 2000;
 /** A closed text shows four lines. WebKit would lay out all of an hour's speech for them. */
 const closedLength = 1000;
+/** A shorter text in one paragraph never needs more than four lines. */
+const longLength = 100;
 
-interface HistoryEntryRowProps {
+/** Handed down: a `useTranslation` in each part of each row takes longer than to draw it. */
+interface Texts {
+  t: TFunction;
+}
+
+interface HistoryEntryRowProps extends Texts {
   entry: HistoryEntry;
+  language: string;
   history: History;
 }
 
 /** In `memo`: a page can have thousands, and most changes concern one. */
-export const HistoryEntryRow = memo(function HistoryEntryRow({ entry, history }: HistoryEntryRowProps) {
-  const { t, i18n } = useTranslation();
+export const HistoryEntryRow = memo(function HistoryEntryRow({ entry, history, t, language }: HistoryEntryRowProps) {
   const job = useJobs((jobs) => jobs.get(entry.id));
   const isMarked = history.useState(({ marks }) => marks.get(entry.id) ?? entry.saved);
   const { id, transcription_text: text, file_name: fileName } = entry;
@@ -32,11 +38,11 @@ export const HistoryEntryRow = memo(function HistoryEntryRow({ entry, history }:
   return (
     <article className="flex flex-col gap-2 px-4 py-3">
       <div className="flex items-center gap-3">
-        <span className="shrink-0 text-sm font-medium tabular-nums">{timeOf(entry.timestamp, i18n.language)}</span>
+        <span className="shrink-0 text-sm font-medium tabular-nums">{timeOf(entry.timestamp, language)}</span>
         {entry.app_name && <Origin name={entry.app_name} />}
         {entry.source_name && <Origin name={entry.source_name} isFile />}
         <div className="ms-auto -me-1.5 flex shrink-0 items-center">
-          <CopyButton text={text} disabled={!hasText || !!job} />
+          <CopyButton t={t} text={text} disabled={!hasText || !!job} />
           <Action
             label={t("settings.history.readAloud")}
             icon={Volume2}
@@ -50,7 +56,7 @@ export const HistoryEntryRow = memo(function HistoryEntryRow({ entry, history }:
             isFilled={isMarked}
             onClick={() => void history.toggleMark(id)}
           />
-          <TranscriptionButton id={id} isBusy={!!job} hasRecording={fileName !== ""} />
+          <TranscriptionButton t={t} id={id} isBusy={!!job} hasRecording={fileName !== ""} />
           <Action
             label={t("settings.history.delete")}
             icon={Trash2}
@@ -64,13 +70,13 @@ export const HistoryEntryRow = memo(function HistoryEntryRow({ entry, history }:
       {job ? (
         <Progress>{progressOf(job, t)}</Progress>
       ) : hasText ? (
-        <Transcript text={text} />
+        <Transcript t={t} text={text} />
       ) : (
         <p className="text-sm text-ink-2">
           {t(entry.source_name ? "settings.history.notTranscribed" : "settings.history.transcriptionFailed")}
         </p>
       )}
-      {fileName && <AudioPlayer load={() => playableAddress(fileName)} />}
+      {fileName && <AudioPlayer t={t} load={() => playableAddress(fileName)} />}
     </article>
   );
 });
@@ -90,12 +96,12 @@ export function ReadingFileRow({ read }: { read: FileRead }) {
 
 function Origin({ name, isFile }: { name: string; isFile?: boolean }) {
   return (
-    <Tooltip text={name}>
-      <span className="flex min-w-0 items-center gap-1 text-sm text-ink-2">
-        {isFile && <Icon of={FileAudio} size={14} className="shrink-0" />}
-        <span dir="auto" className="truncate">{name}</span>
+    <span data-tooltip={name} className="flex min-w-0 items-center gap-1 text-sm text-ink-2">
+      {isFile && <Icon of={FileAudio} size={14} className="shrink-0" />}
+      <span dir="auto" className="truncate">
+        {name}
       </span>
-    </Tooltip>
+    </span>
   );
 }
 
@@ -113,21 +119,19 @@ type ActionProps = ComponentProps<"button"> & { label: string; icon: IconNode; i
 
 function Action({ label, icon, isFilled, ...button }: ActionProps) {
   return (
-    <Tooltip text={label}>
-      <button
-        type="button"
-        aria-label={label}
-        {...button}
-        className="rounded-md p-1.5 transition-colors enabled:hover:bg-logo-primary/20 disabled:opacity-40 aria-disabled:opacity-40"
-      >
-        <Icon of={icon} size={16} {...(isFilled && { fill: "currentColor", className: "text-logo-primary" })} />
-      </button>
-    </Tooltip>
+    <button
+      type="button"
+      aria-label={label}
+      data-tooltip={label}
+      {...button}
+      className="rounded-md p-1.5 transition-colors enabled:hover:bg-logo-primary/20 disabled:opacity-40 aria-disabled:opacity-40"
+    >
+      <Icon of={icon} size={16} {...(isFilled && { fill: "currentColor", className: "text-logo-primary" })} />
+    </button>
   );
 }
 
-function CopyButton({ text, disabled }: { text: string; disabled: boolean }) {
-  const { t } = useTranslation();
+function CopyButton({ t, text, disabled }: Texts & { text: string; disabled: boolean }) {
   const [isCopied, setIsCopied] = useState(false);
   useEffect(() => {
     if (!isCopied) return;
@@ -148,8 +152,7 @@ function CopyButton({ text, disabled }: { text: string; disabled: boolean }) {
 }
 
 /** One button for both, so that it keeps the focus. */
-function TranscriptionButton({ id, isBusy, hasRecording }: { id: number; isBusy: boolean; hasRecording: boolean }) {
-  const { t } = useTranslation();
+function TranscriptionButton({ t, id, isBusy, hasRecording }: Texts & { id: number; isBusy: boolean; hasRecording: boolean }) {
   const [isCancelled, setIsCancelled] = useState(false);
   if (isCancelled && !isBusy) setIsCancelled(false);
   if (!isBusy)
@@ -184,13 +187,12 @@ function focusNeighbour(button: HTMLElement) {
 }
 
 /** Four lines of a text, and all of it when the user asks for that. */
-function Transcript({ text }: { text: string }) {
-  const { t } = useTranslation();
+function Transcript({ t, text }: Texts & { text: string }) {
   const paragraph = useRef<HTMLParagraphElement>(null);
   const [isOpen, setIsOpen] = useState(false);
   const [isCut, setIsCut] = useState(false);
   useLayoutEffect(() => {
-    if (isOpen) return;
+    if (isOpen || (text.length < longLength && !text.includes("\n"))) return setIsCut(false);
     const element = paragraph.current!;
     const measure = () => setIsCut(text.length > closedLength || element.scrollHeight > element.clientHeight + 1);
     measure();

@@ -5,7 +5,7 @@ import { commands, type HistoryEntry } from "../bindings";
 import { invoke } from "../bridge";
 import { Button } from "../controls/button";
 import { TextInput } from "../controls/text_fields";
-import { Tooltip } from "../controls/tooltip";
+import { Tooltip, TooltipArea } from "../controls/tooltip";
 import { Download, FilePlus, FolderOpen, Icon, type IconNode, Star } from "../icons";
 import { notify } from "../notices/store";
 import { useSettings } from "../settings/store";
@@ -164,7 +164,9 @@ function Entries({ history }: { history: History }) {
   return (
     // Another search is another list, which begins without what was opened, played or held in the old one.
     <PlaybackCoordinator key={JSON.stringify(filter)}>
-      <EntryList list={{ ...list, entries }} {...{ history, reads }} />
+      <TooltipArea>
+        <EntryList list={{ ...list, entries }} {...{ history, reads }} />
+      </TooltipArea>
     </PlaybackCoordinator>
   );
 }
@@ -243,7 +245,7 @@ const EntryGroup = memo(function EntryGroup({ entries, before, history, today, w
                 {dayName(entry.timestamp, today, { t, language: i18n.language })}
               </h2>
             )}
-            <HistoryEntryRow entry={entry} history={history} />
+            <HistoryEntryRow {...{ entry, history, t }} language={i18n.language} />
           </Fragment>
         ))}
     </div>
