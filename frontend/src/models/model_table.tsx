@@ -106,9 +106,10 @@ function useTable(): TableContext {
 /** Grades take a column for each language, or one for all where there are too many. */
 const hasOverall = ({ langs }: CatalogGrading) => langs.length > 5;
 
-function columns(grading: CatalogGrading): string {
+/** `speed` heads a column that is narrow in English, and grows with longer words. */
+function columns(grading: CatalogGrading, speed: string): string {
   const grades = hasOverall(grading) ? "2.5rem" : `repeat(${grading.langs.length}, ${grading.langs.length > 3 ? "1.625rem" : "2.5rem"})`;
-  return `1.25rem minmax(0, 1fr) ${grades} 2.5rem 3.25rem`;
+  return `1.25rem minmax(0, 1fr) ${grades} ${Math.max(2.5, speed.length * 0.4)}rem 3.25rem`;
 }
 
 const rowSelector = "[role=radio]";
@@ -211,7 +212,7 @@ export function ModelTable(props: ModelTableProps) {
   return (
     <Context.Provider value={table}>
       <div
-        style={{ "--model-columns": columns(grading) } as CSSProperties}
+        style={{ "--model-columns": columns(grading, t("modelTable.speed")) } as CSSProperties}
         className={`flex min-h-0 w-full flex-1 flex-col overflow-hidden rounded-card border bg-background ${thinEdge ? "border-line" : "border-line-strong"}`}
       >
         <div className="flex items-center gap-2 border-b border-line px-3 py-2">
