@@ -16,6 +16,13 @@ enum class PasteSource {
     ClipboardAndSelection,
 };
 
+// Who gets a text that lies there for a paste.
+enum class Readers {
+    All,
+    // Not the programs that collect what users copy. They are known by asking for it before anybody pastes.
+    Pasting,
+};
+
 // The time for which a text lies on the clipboard in place of what the user has there.
 class ClipboardLoan {
 public:
@@ -26,13 +33,14 @@ public:
     // by then, and don't count.
     virtual void expect_paste() = 0;
     // Waits until the text was pasted and then left alone for `quiet`. False if nobody had begun to read it by `until`.
+    // A program that has asked by then what there is to paste has twice as long for the rest: it may hang at each step.
     virtual bool wait_for_paste(Clock::duration quiet, Clock::time_point until) = 0;
 };
 
 // The user's clipboard. A desktop's shell manages it. Any thread but the main one, since a call may wait for the
 // program that owns the content, and that can be this one's window.
 //
-//     auto const loan = clipboard->lend(text, PasteSource::Clipboard);
+//     auto const loan = clipboard->lend(text, PasteSource::Clipboard, Readers::All);
 //     (*loan)->expect_paste();
 //     press_ctrl_v();
 //     bool const pasted = (*loan)->wait_for_paste(60ms, Clock::in(2s));
@@ -43,7 +51,7 @@ public:
     // Begins to read what is there, so that a loan that follows needn't wait for it. Never blocks; any thread.
     virtual void prepare_loan(PasteSource) = 0;
     // Whatever lies there is kept: texts, pictures, copied files. A format whose owner hangs is given up after 0.5 s.
-    virtual Result<std::unique_ptr<ClipboardLoan>> lend(std::string text, PasteSource) = 0;
+    virtual Result<std::unique_ptr<ClipboardLoan>> lend(std::string text, PasteSource, Readers) = 0;
     // For good, as if the user had copied it.
     virtual Result<> write_text(std::string text) = 0;
 

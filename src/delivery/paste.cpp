@@ -26,7 +26,10 @@ namespace {
     constexpr auto key_interval = 10ms;
     constexpr auto held_keys_limit = 60s;
     constexpr auto submit_delay = 50ms;
+    // How long an application may take to begin to paste, and how long it reads nothing more when it is done.
     constexpr auto paste_limit = 2s;
+    constexpr auto reliable_paste_limit = 8s;
+    constexpr auto reliable_paste_quiet = 200ms;
     constexpr auto script_limit = 30s;
 
     std::unexpected<Error> cancelled() { return fail(Error::Kind::Cancelled, "cancelled"); }
@@ -136,10 +139,6 @@ namespace {
             case PasteMethod::CtrlV:
             case PasteMethod::ShiftInsert:
             case PasteMethod::CtrlShiftV:
-                if (m_settings.reliable_paste) {
-                    log_warn(
-                        log_target, "Reliable paste unavailable (not available yet); falling back to legacy paste");
-                }
                 return paste_from_clipboard();
             }
             std::unreachable();
@@ -151,7 +150,9 @@ namespace {
                 return no_clipboard();
             if (auto const free = wait_for_free_keys(); !free)
                 return free;
-            auto const loan = m_clipboard->lend(m_text, paste_source(m_settings.paste_method));
+            auto const is_reliable = m_settings.reliable_paste;
+            auto const loan = m_clipboard->lend(
+                m_text, paste_source(m_settings.paste_method), is_reliable ? Readers::Pasting : Readers::All);
             if (!loan)
                 return std::unexpected(loan.error().with_context("Failed to write to clipboard"));
             if (!sleep_unless_cancelled(
@@ -161,9 +162,10 @@ namespace {
                 return free;
 
             (*loan)->expect_paste();
-            auto const until = Clock::in(paste_limit);
+            auto const until = Clock::in(is_reliable ? reliable_paste_limit : paste_limit);
             auto const pressed = press_paste_chord(*m_simulator, m_settings.paste_method);
-            std::chrono::milliseconds const quiet { m_settings.paste_delay_after_ms };
+            auto const quiet
+                = is_reliable ? reliable_paste_quiet : std::chrono::milliseconds { m_settings.paste_delay_after_ms };
             auto const pasted = (*loan)->wait_for_paste(quiet, pressed ? until : Clock::in(quiet));
             if (pressed && !pasted)
                 return fail(Error::Kind::TimedOut, "no application has taken the text");
@@ -204,7 +206,8 @@ namespace {
 
         Result<> submit()
         {
-            std::this_thread::sleep_for(submit_delay);
+            if (!m_settings.reliable_paste || !pastes_from_clipboard(m_settings.paste_method))
+                std::this_thread::sleep_for(submit_delay); // Else it is known to have the text.
             if (auto const free = wait_for_free_keys(); !free)
                 return free;
             return press_submit_chord(*m_simulator, m_settings.auto_submit_key);

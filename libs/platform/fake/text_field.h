@@ -65,9 +65,11 @@ public:
     {
     }
     void prepare_loan(PasteSource) override { m_field->step("prepare"); }
-    Result<std::unique_ptr<ClipboardLoan>> lend(std::string text, PasteSource source) override
+    Result<std::unique_ptr<ClipboardLoan>> lend(std::string text, PasteSource source, Readers readers) override
     {
-        auto const* const what = source == PasteSource::Clipboard ? "lend" : "lend with selection";
+        std::string what = source == PasteSource::Clipboard ? "lend" : "lend with selection";
+        if (readers == Readers::Pasting)
+            what += " secretly";
         if (auto const lent = m_field->step(fmt::format("{} {}", what, text)); !lent)
             return std::unexpected(lent.error());
         return std::make_unique<Loan>(m_field);

@@ -54,11 +54,11 @@ namespace {
                 thread->detach();
         }
 
-        Result<std::unique_ptr<ClipboardLoan>> lend(std::string text, PasteSource source) override
+        Result<std::unique_ptr<ClipboardLoan>> lend(std::string text, PasteSource source, Readers readers) override
         {
             auto const content = text_content(std::move(text));
             for (int attempt = 0; attempt < 3; ++attempt) {
-                auto const loan = std::make_shared<X11Loan>();
+                auto const loan = std::make_shared<X11Loan>(readers);
                 loan->saved = save(source);
                 auto const is_lent = call([&](SelectionOwner& owner) { return owner.lend(loan, content); });
                 if (!is_lent)
@@ -114,7 +114,7 @@ namespace {
                 return read_selected_text(m_reading, m_reading.atom("CLIPBOARD"));
             }();
             // Lent and put back, so that what somebody copies at this moment stays.
-            auto const loan = std::make_shared<X11Loan>();
+            auto const loan = std::make_shared<X11Loan>(Readers::All);
             loan->saved = { { X11Place::Clipboard, *now, before.content } };
             call([&](SelectionOwner& owner) {
                 if (owner.lend(loan, text_content("")))
@@ -159,11 +159,15 @@ namespace {
 
             bool wait_for_paste(Clock::duration quiet, Clock::time_point until) override
             {
+                auto const limit = until - Clock::now();
+                auto& watch = m_loan->watch;
                 std::unique_lock lock { m_loan->mutex };
                 for (;;) {
-                    auto const last_read = m_loan->watch.last_read();
-                    auto const is_read_again = [&] { return m_loan->watch.last_read() != last_read; };
-                    if (!wait_until(m_loan->changed, lock, last_read ? *last_read + quiet : until, {}, is_read_again))
+                    auto const last_read = watch.last_read(), question = watch.first_question();
+                    auto const has_changed
+                        = [&] { return watch.last_read() != last_read || watch.first_question() != question; };
+                    auto const end = last_read ? *last_read + quiet : question ? *question + 2 * limit : until;
+                    if (!wait_until(m_loan->changed, lock, end, {}, has_changed))
                         return last_read || m_loan->is_taken_over;
                 }
             }

@@ -50,6 +50,7 @@ SelectionOwner::SelectionOwner(X11Connection connection)
     , m_timestamp(m_connection.atom("TIMESTAMP"))
     , m_multiple(m_connection.atom("MULTIPLE"))
     , m_incremental(m_connection.atom("INCR"))
+    , m_secret_mark(m_connection.atom("x-kde-passwordManagerHint"))
     , m_selections { Selection { m_connection.atom("CLIPBOARD") }, Selection { XCB_ATOM_PRIMARY } }
 {
     std::ranges::transform(text_formats, m_text_formats.begin(), [&](auto name) { return m_connection.atom(name); });
@@ -235,11 +236,20 @@ void SelectionOwner::note_owner(xcb_atom_t name, xcb_window_t owner)
     selection.content = nullptr;
     if (auto const loan = selection.loan) {
         std::lock_guard const lock { loan->mutex };
-        if (loan->watch.is_collector(program_of(owner)))
+        if (loan->readers == Readers::All && loan->watch.is_collector(program_of(owner)))
             loan->is_taken_over = true; // It is still our text that lies there.
         else
             selection.loan = nullptr;
     }
+}
+
+void SelectionOwner::note_question(std::shared_ptr<X11Loan> const& loan, xcb_window_t window) const
+{
+    if (!loan)
+        return;
+    std::lock_guard const lock { loan->mutex };
+    loan->watch.note_question(program_of(window), Clock::now());
+    loan->changed.notify_all();
 }
 
 void SelectionOwner::note_read(std::shared_ptr<X11Loan> const& loan, xcb_window_t window) const
@@ -249,6 +259,15 @@ void SelectionOwner::note_read(std::shared_ptr<X11Loan> const& loan, xcb_window_
     std::lock_guard const lock { loan->mutex };
     loan->watch.note_read(program_of(window), Clock::now());
     loan->changed.notify_all();
+}
+
+bool SelectionOwner::may_read(std::shared_ptr<X11Loan> const& loan, xcb_window_t window) const
+{
+    if (!loan || loan->readers == Readers::All)
+        return true;
+    auto const focused = focused_program();
+    std::lock_guard const lock { loan->mutex };
+    return loan->watch.may_read(program_of(window), focused);
 }
 
 std::vector<xcb_atom_t> SelectionOwner::offered_formats(SelectionContent const& content) const
@@ -285,8 +304,12 @@ bool SelectionOwner::give(Selection const& selection, xcb_window_t window, xcb_a
         return true;
     };
     auto const& content = *selection.content;
+    auto const is_secret = selection.loan && selection.loan->readers == Readers::Pasting;
     if (format == m_targets) {
+        note_question(selection.loan, window);
         std::vector names { m_targets, m_timestamp, m_multiple };
+        if (is_secret)
+            names.push_back(m_secret_mark);
         std::ranges::copy(offered_formats(content), std::back_inserter(names));
         return give_numbers(XCB_ATOM_ATOM, names);
     }
@@ -294,7 +317,13 @@ bool SelectionOwner::give(Selection const& selection, xcb_window_t window, xcb_a
         return give_numbers(XCB_ATOM_INTEGER, { &selection.since, 1 });
     if (format == m_multiple)
         return give_several(selection, window, property);
+    if (format == m_secret_mark && is_secret) {
+        write_property(window, property, m_secret_mark, 8, "secret");
+        return true;
+    }
 
+    if (!may_read(selection.loan, window))
+        return false;
     if (content.text && std::ranges::find(m_text_formats, format) != m_text_formats.end()) {
         auto text = format == XCB_ATOM_STRING ? to_latin1(*content.text) : *content.text;
         give_data(selection.loan, window, property, { format, format, 8, std::move(text) });

@@ -1,4 +1,5 @@
 #pragma once
+#include "libs/platform/clipboard.h"
 #include "libs/platform/linux/paste_watch.h"
 #include "libs/platform/linux/x11_selection.h"
 
@@ -14,11 +15,17 @@ enum class X11Place : std::uint8_t { Clipboard, MarkedText };
 
 // A text that lies there for the length of one paste.
 struct X11Loan {
+    explicit X11Loan(Readers who)
+        : readers(who)
+    {
+    }
+
     struct Saved {
         X11Place place;
         std::uint64_t sequence; // when it was read
         std::shared_ptr<SelectionContent const> content;
     };
+    Readers const readers;
     std::vector<Saved> saved; // what the text replaces
 
     std::mutex mutex; // for the rest
@@ -88,7 +95,9 @@ private:
 
     void handle(xcb_generic_event_t const&);
     void note_owner(xcb_atom_t selection, xcb_window_t owner);
+    void note_question(std::shared_ptr<X11Loan> const&, xcb_window_t) const;
     void note_read(std::shared_ptr<X11Loan> const&, xcb_window_t) const;
+    bool may_read(std::shared_ptr<X11Loan> const&, xcb_window_t) const;
 
     std::vector<xcb_atom_t> offered_formats(SelectionContent const&) const;
     void answer(xcb_selection_request_event_t const&);
@@ -105,6 +114,7 @@ private:
     xcb_atom_t m_timestamp;
     xcb_atom_t m_multiple;
     xcb_atom_t m_incremental;
+    xcb_atom_t m_secret_mark; // asks collectors to leave a text alone
     std::array<xcb_atom_t, text_formats.size()> m_text_formats;
     std::array<Selection, 2> m_selections; // by X11Place
     std::list<Transfer> m_transfers;

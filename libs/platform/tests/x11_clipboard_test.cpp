@@ -47,6 +47,21 @@ namespace {
         EXPECT_FALSE(into_collector.last_read());
         into_collector.note_read(collector, now);
         EXPECT_EQ(into_collector.last_read(), now);
+
+        constexpr std::uint32_t second_connection = 3;
+        PasteWatch secret;
+        EXPECT_FALSE(secret.may_read(collector, editor));
+        EXPECT_TRUE(secret.may_read(editor, editor));
+        secret.note_read(editor, now);
+        EXPECT_TRUE(secret.may_read(editor, editor)) << "in pieces";
+        secret.expect_paste(editor);
+        EXPECT_FALSE(secret.may_read(collector, editor));
+        EXPECT_TRUE(secret.may_read(editor, editor));
+        EXPECT_TRUE(secret.may_read(second_connection, editor));
+        secret.note_question(collector, now);
+        EXPECT_FALSE(secret.first_question());
+        secret.note_question(editor, now);
+        EXPECT_EQ(secret.first_question(), now);
     }
 
 }

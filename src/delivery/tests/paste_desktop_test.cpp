@@ -6,10 +6,12 @@
 #include "libs/platform/linux/x11_clipboard.h"
 #include "libs/platform/linux/x11_input.h"
 #include "libs/platform/linux/x11_keymap.h"
+#include "libs/platform/linux/x11_selection.h"
 
 #include <array>
 #include <csignal>
 #include <cstdio>
+#include <set>
 #include <thread>
 
 #include <fmt/format.h>
@@ -60,6 +62,8 @@ public:
         run(fmt::format("until xdotool search --sync --onlyvisible --name '{}' windowfocus --sync; do sleep 0.1; done",
             m_folder.path().string()));
     }
+
+    void hang(bool on) const { ::kill(m_process.pid(), on ? SIGSTOP : SIGCONT); }
 
     // As soon as it has as many characters; at last, whatever there is.
     std::string text(std::size_t size) const
@@ -128,6 +132,32 @@ TEST(PasteOnDesktop, KeepsWhatIsCopiedMeanwhile)
     } };
     EXPECT_EQ(paste("hello", "--set paste_delay_after_ms=1500"), "typed");
     EXPECT_EQ(copied(), "new");
+}
+
+TEST(PasteOnDesktop, ReachesAWindowThatHangsButNoCollector)
+{
+    TemporaryFolder const folder;
+    write_file(folder / "old", "old").value();
+    copy_from(folder / "old");
+    TextField const field;
+    field.hang(true);
+    std::jthread const owner { [&] {
+        std::this_thread::sleep_for(4s);
+        field.hang(false);
+    } };
+    std::set<std::string> collected;
+    std::jthread collector { [&](std::stop_token const& stop) {
+        for (auto desktop = X11Connection::open().value(); !stop.stop_requested(); std::this_thread::sleep_for(10ms))
+            if (auto const text = read_selected_text(desktop, desktop.atom("CLIPBOARD")))
+                collected.insert(*text);
+    } };
+    // The delay is how long collectors have to show themselves.
+    EXPECT_EQ(paste("new words", "--set reliable_paste=true --set paste_delay_ms=1000"), "typed");
+    EXPECT_EQ(field.text(9), "new words");
+    EXPECT_EQ(copied(), "old");
+    collector.request_stop();
+    collector.join();
+    EXPECT_EQ(collected, std::set<std::string> { "old" });
 }
 
 TEST(PasteOnDesktop, ArrivesAlthoughTheOwnerOfTheClipboardHangs)

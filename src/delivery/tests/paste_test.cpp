@@ -100,6 +100,15 @@ TEST(Paste, BringsTheTextByEachMethodAndSaysHowItWent)
             { "lend hello", "expect paste", "press ctrl", "press shift", "press v", "release v", "release shift",
                 "release ctrl", "put back" },
             typed, {} },
+        { "reliably: no collector gets it before it is left there for good",
+            [](AppSettings& settings) {
+                settings.reliable_paste = true;
+                settings.clipboard_handling = ClipboardHandling::CopyToClipboard;
+            },
+            as_usual,
+            { "lend secretly hello", "expect paste", "press ctrl", "press v", "release v", "release ctrl", "put back",
+                "write hello" },
+            typed, {} },
         { "typed and sent, with a space",
             [](AppSettings& settings) {
                 settings.paste_method = Direct;
