@@ -173,7 +173,7 @@ function Pointer({ to, clicks }: { to: Scene["pointer"]; clicks: number }) {
     <div className={`demo-pointer ${to}`}>
       {clicks > 0 && <i key={clicks} className="demo-ripple" />}
       <svg width="16" height="22" viewBox="0 0 16 22" fill="#fff" stroke="#211f1c" strokeWidth="1.3" strokeLinejoin="round">
-        <path d="M1 1v16l4-3.5 2.8 6.5 3-1.300L8 12.300h6z" />
+        <path d="M1 1v16l4-3.5 2.8 6.5 3-1.3L8 12.3h6z" />
       </svg>
     </div>
   );

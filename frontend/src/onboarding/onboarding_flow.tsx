@@ -4,12 +4,13 @@ import i18n, { showLanguage } from "../i18n";
 import { modelName, useModels } from "../models/store";
 import { notify } from "../notices/store";
 import { getSettings, setSetting } from "../settings/store";
+import { DemoScreen } from "./demo";
 import { DownloadBanner } from "./download";
 import { currentStep, follow, type Move, offeredSteps, type Step } from "./flow";
 import { ModelStep } from "./model_step";
 import { adoptModel, chooseModel, type Offer, useCanTry, useOfferedModels } from "./models";
 import { PermissionStep, useMicrophonePermission } from "./permission_step";
-import { DemoScreen, PracticeScreen } from "./practice";
+import { PracticeScreen } from "./practice";
 import { beginOnboarding, getOnboarding, resetOnboarding, setOnboarding, useOnboarding } from "./state";
 import { saveLanguages, WelcomeStep } from "./welcome_step";
 

@@ -20,8 +20,6 @@ import { advance, type Coach, type CoachEvent, newCoach, nextLesson, nextTime } 
 import { OnboardingScreen, type StepProgress } from "./screen";
 import { getOnboarding, setLessons, type Step, useOnboarding } from "./state";
 
-export { DemoScreen, type DemoScreenProps } from "./demo";
-
 export interface PracticeScreenProps {
   progress: StepProgress;
   /** Shows the last step: what was set up. */
