@@ -31,6 +31,29 @@ static void shell_section(benchmark::State& state)
 }
 BENCHMARK(shell_section)->Iterations(1);
 
+// From a letter in the search field to the filtered table of models, laid out. The best time of the slowest letter.
+static void shell_model_search(benchmark::State& state)
+{
+    measure(state, { "ms_aim_16" }, R"sh("$BUILD"/sorvek >/dev/null 2>&1 &
+        "$BUILD"/../tests/ui main js "document.querySelector('button[title=Models]').click() ?? 1" >/dev/null
+        "$BUILD"/../tests/ui main js "document.querySelector('main [role=radio]') && 1" >/dev/null; sleep 1
+        "$BUILD"/../tests/ui main js "(async () => {
+            const field = document.querySelector('main input[type=search]');
+            const { set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value');
+            const times = {};
+            for (const text of Array(5).fill(['w', 'wh', '', 'g', 'ge', 'ger', '']).flat()) {
+                set.call(field, text);
+                const start = performance.now();
+                field.dispatchEvent(new Event('input', { bubbles: true }));
+                document.body.offsetHeight;
+                times[text] = Math.min(times[text] ?? Infinity, performance.now() - start);
+                await new Promise((done) => setTimeout(done, 100));
+            }
+            return Math.max(...Object.values(times));
+        })()")sh");
+}
+BENCHMARK(shell_model_search)->Iterations(1);
+
 static void shell_commands(benchmark::State& state)
 {
     measure(state, { "ratio_aim_1.5" }, R"("$BUILD"/page_probe commands 2>/dev/null)");
