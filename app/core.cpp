@@ -15,6 +15,7 @@
 #include "src/settings/settings.h"
 #include "src/start/cli.h"
 #include "src/start/logging.h"
+#include "src/transcription/file_jobs.h"
 #include "src/transcription/transcription_manager.h"
 
 namespace sorvek {
@@ -55,6 +56,10 @@ void initialize_core_logic(Shell& shell, CliArgs const& args)
     shell.manage(audio);
     shell.at_end([audio] { audio->shut_down(); }).keep();
     shell.manage(or_exit(shell, "history manager", HistoryManager::create(shell)));
+    auto const jobs = TranscriptionJobQueue::create(shell, shell.find<TranscriptionManager>());
+    if (!jobs)
+        fail_start(shell, "Failed to start the transcription job thread");
+    shell.manage(*jobs);
 
     if (auto const started = start_reader(shell); !started)
         log_error("tarvo_app_lib", "Nothing can be read aloud: {}", started.error().full_text());

@@ -17,6 +17,7 @@
 #include "src/shortcut/capture.h"
 #include "src/shortcut/shortcut.h"
 #include "src/transcription/accelerators.h"
+#include "src/transcription/file_jobs.h"
 #include "src/transcription/model_load_status.h"
 #include "src/transcription/transcription_manager.h"
 
@@ -251,20 +252,29 @@ std::span<Command const> command_table()
             [](State<HistoryManager> history, std::int64_t id) { return history->toggle_entry_saved(id); }),
         task("get_audio_file_path", "", { "file_name" }, get_audio_file_path),
         task("delete_history_entry", "", { "id" },
-            [](State<HistoryManager> history, std::int64_t id) { return history->delete_entry(id); }),
+            [](State<TranscriptionJobQueue> jobs, State<HistoryManager> history, std::int64_t id) {
+                jobs->cancel(id);
+                return history->delete_entry(id);
+            }),
         command("retry_history_entry_transcription",
             "Queues the entry to be transcribed again with the current model. Its\n"
             "progress and outcome arrive as `TranscriptionJob` events.",
-            { "id" }, not_available<void(std::int64_t)>),
+            { "id" },
+            [](State<TranscriptionJobQueue> jobs, std::int64_t id) {
+                jobs->enqueue(id, TranscriptionJobQueue::Place::Front);
+            }),
         command("cancel_history_entry_transcription",
             "Stops the entry's background transcription: a queued one is dropped, a\n"
             "running one stops after the chunk it is on. The entry keeps the text it\n"
             "had before.",
-            { "id" }, not_available<void(std::int64_t)>),
+            { "id" }, [](State<TranscriptionJobQueue> jobs, std::int64_t id) { jobs->cancel(id); }),
         task("transcribe_file",
             "Adds an audio or video file to History and queues its transcription.\n"
             "Fails without adding anything if the file has no audio Tarvo can read.",
-            { "path" }, not_available<Result<HistoryEntry>(std::string)>),
+            { "path" },
+            [](State<TranscriptionJobQueue> jobs, State<HistoryManager> history, std::string path) {
+                return queue_file_transcription(*history, *jobs, path);
+            }),
         task("update_history_limit", "", { "limit" }, update_history_limit),
         task("update_recording_retention_period", "", { "period" }, update_recording_retention_period),
         task("update_text_retention_period", "", { "period" }, update_text_retention_period),

@@ -2,12 +2,15 @@
 #include "libs/shell/commands.h"
 #include "src/history/history_manager.h"
 #include "src/settings/settings.h"
+#include "src/transcription/file_jobs.h"
 
 // Commands about the history.
 namespace sorvek {
 
 template<>
 constexpr std::string_view state_key<HistoryManager> = "historyManager";
+template<>
+constexpr std::string_view state_key<TranscriptionJobQueue> = "jobs";
 
 // Pages hold 100 entries at most; without a limit, all that match.
 Result<PaginatedHistory> get_history_entries(State<HistoryManager>, std::optional<std::int64_t> cursor,

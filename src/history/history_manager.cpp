@@ -113,6 +113,7 @@ Result<> HistoryManager::work_on(std::function<void(Database&)> const& statement
 
 void HistoryManager::adopt_recordings() const
 {
+    delete_abandoned_pieces(m_recordings_dir);
     auto const recordings = finished_recordings(m_recordings_dir);
     if (!recordings)
         return log_error(log_target, "Failed to look for recordings: {}", recordings.error().full_text());

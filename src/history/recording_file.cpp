@@ -1,6 +1,8 @@
 #include "src/history/recording_file.h"
 
 #include "libs/base/log.h"
+#include "libs/base/registration.h"
+#include "src/sound_files/decode.h"
 #include "src/sound_files/wav_reader.h"
 #include "src/sound_files/wav_writer.h"
 
@@ -14,6 +16,7 @@ namespace sorvek {
 
 namespace {
     constexpr auto log_target = "tarvo_app_lib::managers::history";
+    constexpr std::string_view partial_ending = ".partial";
 
     FileDescriptor lock_folder(std::filesystem::path const& folder, int mode)
     {
@@ -56,6 +59,46 @@ Result<RecordingFile> RecordingFile::write(std::filesystem::path const& folder, 
     }
 }
 
+Result<RecordingFile> RecordingFile::read_in(std::filesystem::path const& folder, std::filesystem::path const& source)
+{
+    using namespace std::chrono;
+    std::filesystem::path path, partial;
+    Result<WavWriter> wav = fail(Error::Kind::AlreadyExists, "");
+    // Two at the same time get different names: whoever makes the piece has that name, unless it was given before.
+    for (auto number = duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
+         !wav && wav.error().kind == Error::Kind::AlreadyExists; ++number) {
+        path = folder / fmt::format("tarvo-file-{}.wav", number);
+        partial = path;
+        partial += partial_ending;
+        wav = WavWriter::create(partial, ExistingFile::Refuse);
+        std::error_code error;
+        if (wav && exists(path, error)) {
+            remove(partial, error);
+            wav = fail(Error::Kind::AlreadyExists, "");
+        }
+    }
+    if (!wav)
+        return std::unexpected(wav.error());
+    Registration const clean_up { [&] {
+        if (std::error_code error; !remove(partial, error) && error)
+            log_error(log_target, "Failed to remove {}: {}", partial.string(), error.message());
+    } };
+
+    auto done = decode_audio_file(source, [&](std::span<float const> samples) { return wav->write(samples); });
+    if (done && wav->sample_count() == 0)
+        done = fail(Error::Kind::Malformed, "The file has no audio");
+    if (done)
+        done = wav->finish();
+    if (!done)
+        return std::unexpected(done.error());
+    RecordingFile file { path, claim_recordings(folder) };
+    std::error_code error;
+    rename(partial, path, error);
+    if (error)
+        return fail(Error::Kind::Unavailable, error.message());
+    return file;
+}
+
 void RecordingFile::discard() const
 {
     std::error_code ignored;
@@ -86,6 +129,24 @@ Result<std::vector<std::string>> finished_recordings(std::filesystem::path const
     if (names)
         std::erase_if(*names, [](std::string const& name) { return !parse_recording_name(name); });
     return names;
+}
+
+void delete_abandoned_pieces(std::filesystem::path const& folder)
+{
+    constexpr std::chrono::hours still_written { 1 };
+    auto const names = list_folder(folder);
+    if (!names)
+        return;
+    for (std::string_view const name : *names) {
+        if (!name.ends_with(partial_ending)
+            || !parse_recording_name(name.substr(0, name.size() - partial_ending.size())))
+            continue;
+        std::error_code error;
+        auto const written_at = last_write_time(folder / name, error);
+        if (!error && std::filesystem::file_time_type::clock::now() - written_at > still_written
+            && remove(folder / name, error))
+            log_info(log_target, "Removed {}, which was never read in whole", name);
+    }
 }
 
 void delete_recording(std::filesystem::path const& folder, std::string const& name)

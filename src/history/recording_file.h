@@ -20,6 +20,11 @@ public:
     // Writes a dictation, 16 kHz mono, and checks that all of it is there. Blocks. A failure leaves no file.
     static Result<RecordingFile> write(std::filesystem::path const& folder, std::span<float const> samples);
 
+    // Reads the sound of an audio or video file in, of any length: only a few seconds of it are in memory at a time.
+    // Blocks for as long as the file takes, ten seconds for an hour. A failure leaves no file; its message is for the
+    // user.
+    static Result<RecordingFile> read_in(std::filesystem::path const& folder, std::filesystem::path const& source);
+
     std::string name() const { return m_path.filename(); }
     void discard() const;
 
@@ -47,6 +52,10 @@ std::optional<RecordingName> parse_recording_name(std::string_view);
 
 // The whole recordings in the folder, each with its entry unless that was never saved. Waits for those who make some.
 Result<std::vector<std::string>> finished_recordings(std::filesystem::path const& folder);
+
+// Deletes what killed processes left of files that they were reading in. Another one may still write to the younger
+// ones.
+void delete_abandoned_pieces(std::filesystem::path const& folder);
 
 // Deletes a recording by the name in its entry. Any other name is left alone: a database that somebody else wrote must
 // not lead out of the folder.

@@ -13,6 +13,7 @@ namespace {
     // What a damaged header claims beyond these would make hours of three seconds.
     constexpr std::uint32_t lowest_rate = 1'000;
     constexpr std::uint32_t highest_rate = 768'000;
+    constexpr std::size_t block_length = 4 * speech_rate;
 
     void mix_down(MediaFile::Block const& block, std::vector<float>& mono)
     {
@@ -26,6 +27,19 @@ namespace {
 
 Result<std::vector<float>> decode_audio_file(std::filesystem::path const& path)
 {
+    std::vector<float> samples;
+    samples.reserve(15 * 60 * speech_rate); // The system gives memory only as it is filled.
+    auto const decoded = decode_audio_file(path, [&](std::span<float const> block) -> Result<> {
+        samples.insert(samples.end(), block.begin(), block.end());
+        return {};
+    });
+    if (!decoded)
+        return std::unexpected(decoded.error());
+    return samples;
+}
+
+Result<> decode_audio_file(std::filesystem::path const& path, TakeSamples const& take)
+{
     auto const file = MediaFile::open(path);
     if (!file)
         return std::unexpected(file.error());
@@ -34,8 +48,7 @@ Result<std::vector<float>> decode_audio_file(std::filesystem::path const& path)
     std::uint64_t frames = 0;
     std::optional<Resampler> resampler;
     std::vector<float> mono;
-    std::vector<float> samples;
-    samples.reserve(15 * 60 * speech_rate); // The system gives memory only as it is filled.
+    std::vector<float> samples; // not taken yet
     for (;;) {
         auto const block = (*file)->next_block();
         if (!block)
@@ -59,6 +72,11 @@ Result<std::vector<float>> decode_audio_file(std::filesystem::path const& path)
             resampler->push(mono, samples);
         else
             samples.insert(samples.end(), mono.begin(), mono.end());
+        if (samples.size() >= block_length) {
+            if (auto const taken = take(samples); !taken)
+                return taken;
+            samples.clear();
+        }
     }
     if (rate == 0)
         return fail(Error::Kind::Malformed, "The file has no audio");
@@ -66,7 +84,7 @@ Result<std::vector<float>> decode_audio_file(std::filesystem::path const& path)
         resampler->finish((frames * speech_rate + rate - 1) / rate, samples);
     log_debug("tarvo_app_lib::audio_toolkit::audio::decode", "Decoded {:.1f}s of audio at {} Hz from {}",
         static_cast<double>(frames) / rate, rate, path.string());
-    return samples;
+    return take(samples);
 }
 
 }

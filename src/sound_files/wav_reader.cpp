@@ -164,17 +164,18 @@ Result<> WavReader::read_format(std::uint32_t length)
     return skip(std::uint64_t { length } + length % 2);
 }
 
-Result<std::vector<float>> WavReader::read_16_bit()
+Result<std::vector<float>> WavReader::read_16_bit(std::size_t most)
 {
     std::vector<float> samples;
     std::array<std::int16_t, 32768> block;
-    for (std::size_t left = m_data_length / sizeof(std::int16_t); left > 0;) {
+    for (auto left = std::min(most, (m_data_length - m_bytes_read) / sizeof(std::int16_t)); left > 0;) {
         auto const count = std::min(left, block.size());
         if (auto const done = read(block.data(), count * sizeof(std::int16_t)); !done)
             return std::unexpected(done.error());
         for (std::size_t i = 0; i < count; ++i)
             samples.push_back(static_cast<float>(block[i]) / 32767.0f);
         left -= count;
+        m_bytes_read += static_cast<std::uint32_t>(count * sizeof(std::int16_t));
     }
     return samples;
 }

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <limits>
 #include <vector>
 
 namespace sorvek {
@@ -29,9 +30,9 @@ public:
     WavFormat const& format() const { return m_format; }
     // As the header claims, of all channels together.
     std::size_t sample_count() const { return m_data_length / (m_format.bits_per_sample / 8); }
-    // All samples of a file with 16-bit integers, from -1 to 1. Memory grows with what the file holds, not with what
-    // its header claims.
-    Result<std::vector<float>> read_16_bit();
+    // The next samples of a file with 16-bit integers, from -1 to 1: all that are left, or fewer at a time. Memory
+    // grows with what the file holds, not with what its header claims.
+    Result<std::vector<float>> read_16_bit(std::size_t most = std::numeric_limits<std::size_t>::max());
 
 private:
     explicit WavReader(FileDescriptor file)
@@ -48,6 +49,7 @@ private:
     FileDescriptor m_file;
     WavFormat m_format;
     std::uint32_t m_data_length = 0;
+    std::uint32_t m_bytes_read = 0; // of the data
 };
 
 }

@@ -61,33 +61,54 @@ namespace {
     }
 }
 
+Result<WavWriter> WavWriter::create(std::filesystem::path const& path, ExistingFile existing_file)
+{
+    auto const existing_flag = existing_file == ExistingFile::Refuse ? O_EXCL : O_TRUNC;
+    FileDescriptor file { ::open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | existing_flag, 0644) };
+    if (!file)
+        return fail(errno == EEXIST ? Error::Kind::AlreadyExists : Error::Kind::Unavailable, system_error_text(errno));
+    Header const header;
+    if (auto const written = write_all(file.get(), bytes_of(std::span { &header, 1 })); !written)
+        return std::unexpected(written.error());
+    return WavWriter { std::move(file) };
+}
+
+Result<> WavWriter::write(std::span<float const> samples)
+{
+    if (samples.size() > most_samples - m_sample_count)
+        return fail(system_error_text(EFBIG));
+    std::array<std::int16_t, 4096> block;
+    while (!samples.empty()) {
+        auto const part = samples.first(std::min(samples.size(), block.size()));
+        std::ranges::transform(part, block.begin(), to_16_bit);
+        if (auto const written
+            = write_all(m_file.get(), bytes_of(std::span<std::int16_t const> { block }.first(part.size())));
+            !written)
+            return written;
+        m_sample_count += part.size();
+        samples = samples.subspan(part.size());
+    }
+    return {};
+}
+
+Result<> WavWriter::finish()
+{
+    Header header;
+    return write_sizes(m_file.get(), header, m_sample_count);
+}
+
 Result<> write_wav_16k_mono(
     std::filesystem::path const& path, std::span<float const> samples, ExistingFile existing_file)
 {
-    if (samples.size() > most_samples)
-        return fail(system_error_text(EFBIG));
-    auto const existing_flag = existing_file == ExistingFile::Refuse ? O_EXCL : O_TRUNC;
-    FileDescriptor const file { ::open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | existing_flag, 0644) };
+    auto file = WavWriter::create(path, existing_file);
     if (!file)
-        return fail(errno == EEXIST ? Error::Kind::AlreadyExists : Error::Kind::Unavailable, system_error_text(errno));
-
-    Header header;
-    if (auto const written = write_all(file.get(), bytes_of(std::span<Header const> { &header, 1 })); !written)
-        return written;
-    std::array<std::int16_t, 4096> block;
-    for (auto rest = samples; !rest.empty();) {
-        auto const part = rest.first(std::min(rest.size(), block.size()));
-        std::ranges::transform(part, block.begin(), to_16_bit);
-        if (auto const written
-            = write_all(file.get(), bytes_of(std::span<std::int16_t const> { block }.first(part.size())));
-            !written)
-            return written;
-        rest = rest.subspan(part.size());
-    }
-    if (auto const written = write_sizes(file.get(), header, samples.size()); !written)
-        return written;
-    log_debug("tarvo_app_lib::audio_toolkit::audio::utils", "Saved WAV file: {}", sorvek::quoted(path.string()));
-    return {};
+        return std::unexpected(file.error());
+    auto written = file->write(samples);
+    if (written)
+        written = file->finish();
+    if (written)
+        log_debug("tarvo_app_lib::audio_toolkit::audio::utils", "Saved WAV file: {}", sorvek::quoted(path.string()));
+    return written;
 }
 
 Result<std::uint64_t> complete_wav_16k_mono(std::filesystem::path const& path)

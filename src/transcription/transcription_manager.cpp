@@ -162,7 +162,12 @@ Result<> TranscriptionManager::load_transcription_model(
     emit_model_state_changed(m_shell, { .event_type = ModelStateEventType::LoadingStarted, .model_id = id });
     reload_pending = false; // before the settings are read
     auto const model = m_models->get_model_info(id);
-    if (auto const loaded = load(id, model, device_index); !loaded) {
+    auto const loaded = load(id, model, device_index);
+    {
+        std::lock_guard const lock { m_mutex };
+        m_load_failure = loaded ? std::nullopt : std::optional { loaded.error() };
+    }
+    if (!loaded) {
         emit_model_loading_failed(m_shell, id, model, loaded.error().message);
         return loaded;
     }
@@ -255,7 +260,8 @@ Result<> TranscriptionManager::unload_model_timed()
 
 void TranscriptionManager::unload_if_immediate(std::string_view reason)
 {
-    if (load_settings(m_shell).model_unload_timeout != ModelUnloadTimeout::Immediately
+    if (file_transcription_active // It needs the model for its next piece.
+        || load_settings(m_shell).model_unload_timeout != ModelUnloadTimeout::Immediately
         || !m_engine.shared->loaded_model())
         return;
     log_info(log_target, "Immediately unloading model after {}", reason);

@@ -58,6 +58,12 @@ public:
     Result<TranscriptionOutput> transcribe_samples(
         Clock::time_point start, SharedSamples const&, std::optional<RunRecord> produced = {});
 
+    // The text of a recording in the history, a paragraph for each half minute or so. Works in the background: whoever
+    // dictates goes first, at every piece, and a cancelled dictation costs nothing but a repetition. Memory doesn't
+    // grow with the length. Blocks, for hours if need be. A stop, and nothing else, fails with Cancelled.
+    Result<TranscriptionOutput> transcribe_in_background(std::filesystem::path const& recording, std::stop_token const&,
+        std::function<void(std::uint8_t percent)> const& tell_progress);
+
     // Ends whatever transcribe_samples() and the live session do now, in the engine or while they wait for a load.
     // Never blocks.
     void cancel();
@@ -120,12 +126,16 @@ private:
 
     // Waits for a load that is under way. The record comes later.
     Result<Run> begin_run(std::stop_token const& = {});
+    // The same when there is no hurry: loads the model, and waits for those who dictate.
+    Result<Run> begin_background_run(std::stop_token const&);
+    bool wait_for_dictations(std::stop_token const&) const;
     // What the engine is to be asked. The samples tell the language, if it needs to be heard.
     RunRecord make_record(Run const&, std::span<float const> samples);
     TranscriptLanguage choose_language(AppSettings const&, ModelInfo const&, std::span<float const> samples);
     Result<RunRecord> transcribe_recording(SharedSamples const&);
     EngineResponse<std::vector<Transcript>> transcribe_pieces(Run const&, SharedSamples const&);
     EngineResponse<> transcribe_chunk(Run const&, SharedSamples, std::vector<Transcript>& pieces);
+    Result<Transcript> transcribe_background_piece(RunRecord const&, SharedSamples const&, std::stop_token const&);
     EngineResponse<Transcript> run_engine_request(Run const&, SharedSamples);
     void forget_unloaded_model(std::string const& id, std::string const& reason);
 
@@ -144,6 +154,7 @@ private:
     bool m_is_loading = false;
     int m_transcriptions = 0; // that need the model as it is
     ModelUse m_use { .last_activity = Clock::now() };
+    std::optional<Error> m_load_failure;        // why the last load came to nothing
     std::optional<std::string> m_current_model; // what the engine has loaded, as far as we know
 
     std::mutex m_live_session_mutex;

@@ -2,9 +2,12 @@
 #include "libs/platform/fake/store_file.h"
 #include "libs/platform/fake/user_folders.h"
 #include "src/history/history_manager.h"
+#include "src/history/recording_file.h"
 #include "src/settings/settings.h"
 #include "src/sound_files/wav_reader.h"
 #include "src/sound_files/wav_writer.h"
+
+#include <set>
 
 #include <gmock/gmock.h>
 
@@ -164,6 +167,42 @@ namespace {
         EXPECT_THAT(entries,
             ElementsAre("1 tarvo-1.wav", "2 tarvo-2.wav", "3 tarvo-3.wav", "4 tarvo-file-4000.wav from a file"));
         EXPECT_EQ(WavReader::open(recordings / "tarvo-2.wav")->sample_count(), speech.size());
+    }
+
+    TEST_F(History, ReadsFilesInWholeOrNotAtAll)
+    {
+        auto const history = open();
+        auto const recordings = history->recordings_dir();
+        auto const speech = user.path() / "speech.wav";
+        std::vector<float> const samples(100'000, 0.5F);
+        ASSERT_TRUE(write_wav_16k_mono(speech, samples));
+        std::set<std::string> names;
+        for (int i = 0; i < 20; ++i) // Some fall into the same millisecond.
+            names.insert(RecordingFile::read_in(recordings, speech).value().name());
+        EXPECT_EQ(names.size(), 20u);
+        for (auto const& name : names) {
+            EXPECT_FALSE(parse_recording_name(name).value().is_dictation);
+            EXPECT_EQ(WavReader::open(recordings / name)->read_16_bit()->size(), samples.size());
+        }
+
+        ASSERT_TRUE(write_file(user.path() / "notes.txt", "Buy milk."));
+        ASSERT_TRUE(write_wav_16k_mono(user.path() / "empty.wav", {}));
+        for (auto const* name : { "notes.txt", "empty.wav", "gone.wav", "" })
+            EXPECT_FALSE(RecordingFile::read_in(recordings, user.path() / name)) << name;
+        EXPECT_EQ(list_folder(recordings)->size(), 20u);
+    }
+
+    TEST_F(History, RemovesPiecesThatNobodyWritesAnyMore)
+    {
+        auto const recordings = folder / "recordings";
+        create_directories(recordings);
+        for (auto const* name : { "tarvo-file-1.wav.partial", "tarvo-file-2.wav.partial", "mine.partial" }) {
+            ASSERT_TRUE(write_file(recordings / name, "RIFF"));
+            if (name != std::string_view { "tarvo-file-2.wav.partial" })
+                last_write_time(recordings / name, std::filesystem::file_time_type::clock::now() - 2h);
+        }
+        run([](auto&) {});
+        EXPECT_THAT(*list_folder(recordings), ElementsAre("mine.partial", "tarvo-file-2.wav.partial"));
     }
 
     TEST_F(History, IsNotHeldUpByWhoReadsIt)

@@ -1,0 +1,200 @@
+#include "src/transcription/file_jobs.h"
+
+#include "libs/base/log.h"
+#include "libs/base/text.h"
+#include "src/desktop/notices.h"
+#include "src/desktop/tray.h"
+#include "src/history/recording_file.h"
+#include "src/post_processing/post_processing.h"
+#include "src/transcription/transcription_manager.h"
+
+#include <algorithm>
+
+namespace sorvek {
+
+namespace {
+    constexpr auto log_target = "tarvo_app_lib::managers::transcription_jobs";
+
+    using Outcome = TranscriptionJobQueue::Outcome;
+
+    Result<Outcome> transcribe_entry(Shell& shell, TranscriptionManager& transcription, std::int64_t id,
+        std::stop_token const& stop, TranscriptionJobQueue::TellProgress const& tell_progress)
+    {
+        auto const history = shell.find<HistoryManager>();
+        if (!history)
+            return fail(Error::Kind::Unavailable, "The program has no history");
+        auto const entry = history->get_entry_by_id(id);
+        if (!entry)
+            return std::unexpected(entry.error());
+        if (!*entry)
+            return fail(Error::Kind::NotFound, fmt::format("History entry {} not found", id));
+        auto const output = transcription.transcribe_in_background(
+            history->recordings_dir() / (*entry)->file_name, stop, tell_progress);
+        if (!output)
+            return std::unexpected(output.error());
+        auto const rewritten = post_process_with_timeout(shell, output->text, (*entry)->post_process_requested, stop);
+        if (stop.stop_requested())
+            return fail(Error::Kind::Cancelled, "cancelled");
+        auto const updated = history->update_entry_transcription(
+            id, output->text, rewritten.post_processed_text, rewritten.post_process_prompt, output->language);
+        if (!updated)
+            return std::unexpected(updated.error());
+        return rewritten.post_process_failed ? Outcome::PostProcessFailed : Outcome::Completed;
+    }
+}
+
+TranscriptionJobQueue::TranscriptionJobQueue(Shell& shell, std::shared_ptr<TranscriptionManager> transcription, Job job)
+    : m_shell(shell)
+    , m_transcription(std::move(transcription))
+    , m_job(std::move(job))
+{
+}
+
+Result<std::shared_ptr<TranscriptionJobQueue>> TranscriptionJobQueue::create(
+    Shell& shell, std::shared_ptr<TranscriptionManager> transcription, Job job)
+{
+    if (!job)
+        job = [&shell, transcription](std::int64_t id, std::stop_token const& stop, TellProgress const& tell_progress) {
+            return transcribe_entry(shell, *transcription, id, stop, tell_progress);
+        };
+    std::shared_ptr<TranscriptionJobQueue> queue { new TranscriptionJobQueue(
+        shell, std::move(transcription), std::move(job)) };
+    auto thread = start_thread("transcription-jobs", [queue = queue.get()](auto stop) { queue->work(stop); });
+    if (!thread)
+        return std::unexpected(thread.error());
+    queue->m_thread = std::move(*thread);
+    return queue;
+}
+
+void TranscriptionJobQueue::enqueue(std::int64_t id, Place place)
+{
+    {
+        std::lock_guard const lock { m_mutex };
+        if ((m_running && m_running->entry_id == id) || std::ranges::count(m_asked_again, id)
+            || std::ranges::count(m_files, id))
+            return;
+        (place == Place::Front ? m_asked_again : m_files).push_back(id);
+        m_is_at_rest = false;
+        update_active();
+        tell(id, job_status::Queued {});
+    }
+    m_changed.notify_all();
+    request_tray_sync(m_shell);
+}
+
+void TranscriptionJobQueue::cancel(std::int64_t id)
+{
+    {
+        std::lock_guard const lock { m_mutex };
+        if (m_running && m_running->entry_id == id)
+            m_running->stop.request_stop();
+        if (std::erase(m_asked_again, id) + std::erase(m_files, id) == 0)
+            return;
+        update_active();
+        tell(id, job_status::Finished {});
+    }
+    m_changed.notify_all();
+    request_tray_sync(m_shell);
+}
+
+void TranscriptionJobQueue::work(std::stop_token const& stop)
+{
+    std::unique_lock lock { m_mutex };
+    while (!stop.stop_requested()) {
+        if (auto const id = take_next()) {
+            m_running = Running { *id };
+            tell(*id, job_status::Running { 0 });
+            auto const cancel = m_running->stop;
+            lock.unlock();
+            std::stop_callback const end { stop, [&] { cancel.request_stop(); } };
+            auto status = do_job(*id, cancel.get_token());
+            lock.lock();
+            m_running.reset();
+            update_active();
+            tell(*id, std::move(status));
+        } else if (!std::exchange(m_is_at_rest, true)) {
+            lock.unlock();
+            unload_model();
+            lock.lock();
+        } else {
+            m_changed.wait(lock, stop, [&] { return !m_is_at_rest; });
+        }
+    }
+}
+
+TranscriptionJobStatus TranscriptionJobQueue::do_job(std::int64_t id, std::stop_token const& stop)
+{
+    auto const result = [&]() -> Result<Outcome> {
+        auto const tell_progress = [&](std::uint8_t percent) {
+            std::lock_guard const lock { m_mutex };
+            tell(id, job_status::Running { percent });
+        };
+        try {
+            return m_job(id, stop, tell_progress);
+        } catch (std::exception const& exception) {
+            return fail(fmt::format("Transcription crashed: {}", exception.what()));
+        }
+    }();
+    if (!result && stop.stop_requested())
+        return job_status::Finished {};
+    if (!result) {
+        auto const& reason = result.error().message;
+        log_warn(log_target, "Transcription of history entry {} failed: {}", id, reason);
+        raise_notice(m_shell, { NoticeCode::FileTranscriptionFailed, NoticeLevel::Error, NoticeSource::File, reason });
+        return job_status::Failed { reason };
+    }
+    clear_notice(m_shell, NoticeSource::File);
+    if (*result == Outcome::PostProcessFailed)
+        raise_notice(m_shell, { NoticeCode::FilePostProcessFailed, NoticeLevel::Warning, NoticeSource::File, {} });
+    return job_status::Finished {};
+}
+
+void TranscriptionJobQueue::unload_model()
+{
+    auto const tray = m_shell.find<TrayState>();
+    if (!tray || tray->activity == TrayActivity::Idle) // A dictation sees to it at its own end.
+        m_transcription->unload_if_immediate("background transcription");
+    request_tray_sync(m_shell);
+}
+
+void TranscriptionJobQueue::tell(std::int64_t id, TranscriptionJobStatus status)
+{
+    emit_typed_event(m_shell, TranscriptionJob { id, std::move(status) });
+}
+
+std::optional<std::int64_t> TranscriptionJobQueue::take_next()
+{
+    auto& queue = m_asked_again.empty() ? m_files : m_asked_again;
+    if (queue.empty())
+        return {};
+    auto const id = queue.front();
+    queue.pop_front();
+    return id;
+}
+
+void TranscriptionJobQueue::update_active()
+{
+    m_transcription->file_transcription_active = m_running || !m_asked_again.empty() || !m_files.empty();
+}
+
+Result<HistoryEntry> queue_file_transcription(
+    HistoryManager const& history, TranscriptionJobQueue& jobs, std::filesystem::path const& path)
+{
+    auto const recording = RecordingFile::read_in(history.recordings_dir(), path);
+    if (!recording)
+        return std::unexpected(recording.error());
+    HistoryEntry entry;
+    entry.file_name = recording->name();
+    entry.timestamp = std::chrono::system_clock::to_time_t(std::chrono::system_clock::now());
+    entry.source_name = to_valid_utf8((path.has_filename() ? path.filename() : path).string());
+    auto saved = history.save_history_entry(std::move(entry));
+    if (!saved) {
+        recording->discard();
+        return saved;
+    }
+    log_info(log_target, "Queued file transcription for history entry {}", saved->id);
+    jobs.enqueue(saved->id, TranscriptionJobQueue::Place::End);
+    return saved;
+}
+
+}
