@@ -91,7 +91,7 @@ export function LanguageField({ picker }: { picker: LanguagePicker }) {
   return (
     <div
       onClick={() => inputRef.current?.focus({ preventScroll: true })}
-      className="flex cursor-text flex-wrap items-center gap-1.5 rounded-control border border-line-strong p-2 focus-within:border-logo-primary"
+      className="flex cursor-text flex-wrap items-center gap-1.5 border-b border-line p-2"
     >
       {languages.map((code) => (
         <LanguageChip
@@ -146,7 +146,8 @@ export function LanguageList({ picker, highlightFirst, noMatch }: LanguageListPr
             key={code}
             type="button"
             onClick={() => picker.toggle(code)}
-            className={`min-w-0 rounded-chip px-2 py-1 text-start hover:bg-wash ${isHighlighted ? "bg-wash" : ""}`}
+            // Each script needs a font of its own, which takes a while to find: only what is in sight looks for it.
+            className={`min-w-0 rounded-chip px-2 py-1 text-start [contain-intrinsic-size:auto_44px] [content-visibility:auto] hover:bg-wash ${isHighlighted ? "bg-wash" : ""}`}
           >
             <span lang={code} className={`block truncate text-sm font-bold ${cjkFontClass(native)}`}>
               {native}

@@ -110,7 +110,7 @@ export default function MigrationScreen({ inUseModelId, onComplete, onChooseAnot
     setChosenIds(changed);
   };
   const another = (variant: "primary" | "ghost") => (
-    <Button variant={variant} onClick={onChooseAnother}>
+    <Button variant={variant} onClick={onChooseAnother} className={variant === "ghost" ? "-ms-4" : ""}>
       {t("onboarding.migration.chooseAnother")}
     </Button>
   );
@@ -146,7 +146,7 @@ export default function MigrationScreen({ inUseModelId, onComplete, onChooseAnot
       }
     >
       {pairs.length > 0 && (
-        <ul className="my-auto divide-y divide-line rounded-card border border-line-strong">
+        <ul className="mt-2 shrink-0 divide-y divide-line rounded-card border border-line-strong">
           {pairs.map((pair) => {
             const { id } = pair.retired;
             const isChosen = chosenIds.has(id);

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { Button } from "../controls/button";
 import { Tooltip } from "../controls/tooltip";
@@ -104,6 +104,16 @@ interface ShortListProps {
 function ShortList({ models: { picks, offers, grading }, selected, extra, onSelect, onExpand }: ShortListProps) {
   const { t } = useTranslation();
   const list = useRef<HTMLDivElement>(null);
+  /** A selected row is drawn anew, so the focus would be lost. */
+  const takesFocus = useRef(false);
+  const select = (offer: Offer) => {
+    takesFocus.current = true;
+    onSelect(offer);
+  };
+  useLayoutEffect(() => {
+    if (takesFocus.current) list.current?.querySelector<HTMLElement>("[aria-checked=true]")?.focus();
+    takesFocus.current = false;
+  }, [selected.id]);
   const rows = extra ? [...picks, extra] : picks;
 
   useEffect(() => {
@@ -122,16 +132,14 @@ function ShortList({ models: { picks, offers, grading }, selected, extra, onSele
     const step = { ArrowDown: 1, ArrowRight: 1, ArrowUp: -1, ArrowLeft: -1 }[event.key];
     if (!step) return;
     event.preventDefault();
-    const index = (rows.indexOf(selected) + step + rows.length) % rows.length;
-    onSelect(rows[index]!);
-    list.current?.querySelectorAll<HTMLElement>("[role=radio]")[index]?.focus();
+    select(rows[(rows.indexOf(selected) + step + rows.length) % rows.length]!);
   };
   return (
     <>
       <div ref={list} role="radiogroup" aria-label={t("onboarding.model.label")} onKeyDown={onKeyDown} className="flex flex-col gap-2">
         {rows.map((offer) => {
           const role: RowRole = offer === extra ? "extra" : grading.roleOf(offer.entry.model)!;
-          const props = { offer, role, grading, onSelect: () => onSelect(offer) };
+          const props = { offer, role, grading, onSelect: () => select(offer) };
           return offer === selected ? <Card key={offer.id} {...props} /> : <Line key={offer.id} {...props} isSingle={!!extra} />;
         })}
       </div>
@@ -177,7 +185,7 @@ function Card({ offer, role, grading, onSelect }: RowProps) {
         <p className="flex items-center gap-2 font-ui text-tag font-semibold text-ink-2">
           <span className="tracking-wide uppercase">{t(`modelTable.roles.${roleTexts[role]}`)}</span>
           <Tags entry={entry} />
-          <span className="ms-auto font-normal tabular-nums">{formatSize(entry.sizeMb)}</span>
+          <span dir="ltr" className="ms-auto font-normal tabular-nums">{formatSize(entry.sizeMb)}</span>
         </p>
         <p className="text-row font-bold">{entry.name}</p>
         {!(hasMany && isComing) && description && <p className="text-small leading-5 text-ink-2">{description}</p>}
@@ -239,7 +247,9 @@ function Line({ offer, role, grading, onSelect, isSingle }: RowProps & { isSingl
         langs.map((code) => <AccuracyBadge key={code} grading={grading} model={entry.model} languages={[code]} />)
       )}
       <SpeedBars level={speedLevel(grading.wait(entry.model))} />
-      <span className="min-w-16 text-end font-ui text-xs text-ink-2 tabular-nums">{formatSize(entry.sizeMb)}</span>
+      <span className="min-w-16 text-end font-ui text-xs text-ink-2 tabular-nums">
+        <bdi dir="ltr">{formatSize(entry.sizeMb)}</bdi>
+      </span>
       {download.state === "downloading" && <progress value={download.progress} className="progress absolute inset-x-0 bottom-0" />}
     </div>
   );

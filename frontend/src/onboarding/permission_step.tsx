@@ -132,7 +132,7 @@ export function PermissionStep({ permission: { state, isGranted, request }, prog
         </Button>
       }
     >
-      <div className="my-auto flex items-center gap-4 rounded-card border border-line-strong px-4 py-4">
+      <div className="mt-2 flex shrink-0 items-center gap-4 rounded-card border border-line-strong px-4 py-4">
         <Icon of={Mic} size={24} className="shrink-0" />
         <div className="min-w-0 flex-1">
           <h2 className="font-bold">{t("onboarding.permissions.microphone.name")}</h2>

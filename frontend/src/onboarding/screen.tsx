@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect, useId, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { Button } from "../controls/button";
 
@@ -12,7 +12,9 @@ interface OnboardingScreenProps {
   progress?: StepProgress;
   /** At the top, opposite the progress. */
   pill?: ReactNode;
-  title?: ReactNode;
+  /** Above the title. */
+  brand?: ReactNode;
+  title: ReactNode;
   subtitle?: ReactNode;
   children: ReactNode;
   onBack?: () => void;
@@ -22,42 +24,55 @@ interface OnboardingScreenProps {
   hintTone?: "plain" | "warning";
   /** The button that leads on. */
   primary?: ReactNode;
-  label?: string;
 }
+
+const disabledLook =
+  "[&_button:disabled]:border-transparent! [&_button:disabled]:bg-wash! [&_button:disabled]:text-ink-3! [&_button:disabled]:opacity-100!";
 
 /** The frame of every screen of the first run. What is too high for the window scrolls between its two bars. */
 export function OnboardingScreen(props: OnboardingScreenProps) {
-  const { progress, pill, title, subtitle, children, onBack, left, hint, hintTone = "plain", primary, label } = props;
+  const { progress, pill, brand, title, subtitle, children, onBack, left, hint, hintTone = "plain", primary } = props;
   const { t } = useTranslation();
+  const titleId = useId();
+  const frame = useRef<HTMLElement>(null);
+  useEffect(() => {
+    // The button that led here is gone. From here on, keys and screen readers begin at the top of the new screen.
+    if (document.activeElement === document.body) frame.current?.focus({ preventScroll: true });
+  }, []);
   return (
-    <main
-      aria-label={label}
-      className="onboarding m-auto grid h-screen max-h-[600px] w-full max-w-[720px] cursor-default grid-rows-[48px_minmax(0,1fr)_minmax(76px,auto)]"
-    >
-      <div className="flex items-center justify-between gap-4 px-gutter pt-2">
-        {progress ? <ProgressBars {...progress} /> : <span />}
-        {pill}
-      </div>
-      <div className="flex min-h-0 flex-col overflow-y-auto px-gutter motion-safe:animate-fade">
-        {title && (
-          <header className="shrink-0 pb-4 text-center">
-            <h1 className="text-title leading-8 font-medium text-balance">{title}</h1>
-            {subtitle && <p className="mt-1 text-ink-2 text-balance">{subtitle}</p>}
+    <div className="flex h-screen cursor-default">
+      <main
+        ref={frame}
+        tabIndex={-1}
+        aria-labelledby={titleId}
+        className={`m-auto grid h-full max-h-[600px] w-full max-w-[720px] grid-rows-[48px_minmax(0,1fr)_minmax(76px,auto)] outline-none ${disabledLook}`}
+      >
+        <div className="flex items-center justify-between gap-4 px-gutter pt-2">
+          {progress ? <ProgressBars {...progress} /> : <span />}
+          {pill}
+        </div>
+        <div className="flex min-h-0 flex-col overflow-y-scroll ps-gutter pe-[calc(var(--spacing-gutter)-14px)] motion-safe:animate-fade">
+          <header className="shrink-0 pb-lead text-center">
+            {brand}
+            <h1 id={titleId} className="text-title leading-8 font-medium text-balance">
+              {title}
+            </h1>
+            {subtitle && <p className="mt-1 text-balance text-ink-2">{subtitle}</p>}
           </header>
-        )}
-        {children}
-      </div>
-      <div className="flex items-center gap-4 px-gutter">
-        {left ??
-          (onBack && (
-            <Button variant="ghost" onClick={onBack}>
-              {t("onboarding.shell.back")}
-            </Button>
-          ))}
-        <div className={`min-w-0 flex-1 text-end text-small leading-5 ${hintTone === "warning" ? "text-warning" : "text-ink-2"}`}>{hint}</div>
-        {primary}
-      </div>
-    </main>
+          {children}
+        </div>
+        <div className="flex items-center gap-4 px-gutter">
+          {left ??
+            (onBack && (
+              <Button variant="ghost" onClick={onBack} className="-ms-4">
+                {t("onboarding.shell.back")}
+              </Button>
+            ))}
+          <div className={`min-w-0 flex-1 text-end text-small leading-5 ${hintTone === "warning" ? "text-warning" : "text-ink-2"}`}>{hint}</div>
+          {primary}
+        </div>
+      </main>
+    </div>
   );
 }
 

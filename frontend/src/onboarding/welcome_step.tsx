@@ -1,4 +1,4 @@
-import { useEffect } from "react";
+import { useEffect, useState } from "react";
 import { Trans, useTranslation } from "react-i18next";
 import { Button } from "../controls/button";
 import { Dropdown } from "../controls/dropdown";
@@ -27,6 +27,7 @@ export function WelcomeStep({ progress, onContinue }: { progress: StepProgress; 
   const { t, i18n } = useTranslation();
   const languages = useOnboarding((state) => state.languages);
   const greets = !hasGreeted;
+  const wasPainted = useWasPainted();
   const picker = useLanguagePicker({
     languages,
     onChange: (languages) => {
@@ -48,6 +49,14 @@ export function WelcomeStep({ progress, onContinue }: { progress: StepProgress; 
     <OnboardingScreen
       progress={progress}
       pill={<InterfaceLanguage />}
+      brand={
+        <p className="mb-1 flex items-center justify-center gap-2 text-wordmark">
+          <Mascot size={54} motion={greets ? "greet" : undefined} />
+          <Wordmark width={112} />
+        </p>
+      }
+      title={t("onboarding.welcome.title")}
+      subtitle={t("onboarding.welcome.subtitle")}
       hint={
         languages.length === 0
           ? t("onboarding.welcome.hint.pickOne")
@@ -60,26 +69,32 @@ export function WelcomeStep({ progress, onContinue }: { progress: StepProgress; 
         </Button>
       }
     >
-      <header className="flex shrink-0 flex-col items-center pb-4 text-center">
-        <p className="flex items-center gap-2 text-wordmark">
-          <Mascot size={54} motion={greets ? "greet" : undefined} />
-          <Wordmark width={112} />
-        </p>
-        <h1 className="mt-1 text-title leading-8 font-medium text-balance">{t("onboarding.welcome.title")}</h1>
-        <p className="mt-1 text-balance text-ink-2">{t("onboarding.welcome.subtitle")}</p>
-      </header>
       <section
         aria-label={t("onboarding.welcome.languagesLabel")}
-        className="flex min-h-52 flex-1 flex-col overflow-hidden rounded-card border border-line-strong"
+        className="flex min-h-52 flex-1 flex-col overflow-hidden rounded-card border border-line-strong focus-within:border-logo-primary"
       >
         <LanguageField picker={picker} />
         <div className="min-h-0 flex-1 overflow-y-auto mask-b-from-[calc(100%-2rem)] p-2 pb-6">
-          <LanguageList picker={picker} noMatch={t("onboarding.welcome.noMatch", { query: picker.query.trim() })} />
+          {wasPainted && <LanguageList picker={picker} noMatch={t("onboarding.welcome.noMatch", { query: picker.query.trim() })} />}
         </div>
       </section>
       {chinese.length > 0 && <ChineseScript languages={names(chinese)} />}
     </OnboardingScreen>
   );
+}
+
+/** The list needs fonts for a dozen scripts. The window's first picture doesn't wait for them. */
+function useWasPainted(): boolean {
+  const [wasPainted, setWasPainted] = useState(false);
+  useEffect(() => {
+    let timer: number;
+    const frame = requestAnimationFrame(() => (timer = window.setTimeout(() => setWasPainted(true))));
+    return () => {
+      cancelAnimationFrame(frame);
+      clearTimeout(timer);
+    };
+  }, []);
+  return wasPainted;
 }
 
 function ChineseScript({ languages }: { languages: string }) {
