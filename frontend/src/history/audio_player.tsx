@@ -9,6 +9,9 @@ export function PlaybackCoordinator({ children }: { children: ReactNode }) {
   return <PlayingAudio.Provider value={useRef<HTMLAudioElement>()}>{children}</PlayingAudio.Provider>;
 }
 
+/** In seconds. By itself the slider would move by a hundredth of one. */
+const keySteps: Record<string, number> = { ArrowLeft: -5, ArrowDown: -5, ArrowRight: 5, ArrowUp: 5 };
+
 const asTime = (seconds: number) => {
   if (!Number.isFinite(seconds)) return "0:00";
   return `${Math.floor(seconds / 60)}:${String(Math.floor(seconds % 60)).padStart(2, "0")}`;
@@ -55,6 +58,7 @@ export function AudioPlayer({ t, load }: { t: TFunction; load: () => Promise<str
 
   const seek = (seconds: number) => {
     if (audio.current) audio.current.currentTime = seconds;
+    setPosition(seconds);
   };
   useEffect(() => {
     if (!isDragging) return;
@@ -133,8 +137,14 @@ export function AudioPlayer({ t, load }: { t: TFunction; load: () => Promise<str
         }}
         onChange={({ target }) => {
           chosen.current = Number(target.value);
-          setPosition(chosen.current);
-          if (!isDragging) seek(chosen.current);
+          if (isDragging) setPosition(chosen.current);
+          else seek(chosen.current);
+        }}
+        onKeyDown={(event) => {
+          const step = keySteps[event.key];
+          if (!step) return;
+          event.preventDefault();
+          seek(Math.max(0, Math.min(duration, position + step)));
         }}
       />
       <span className={`${time} text-end`}>{asTime(duration)}</span>

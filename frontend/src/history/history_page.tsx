@@ -90,7 +90,7 @@ function HeaderButton({ text, icon, onClick }: { text: string; icon: IconNode; o
 async function exportHistory({ query, savedOnly }: Filter, t: TFunction) {
   try {
     const path = await invoke<string | null>("dialog|save", {
-      proposed_name: "Sorvek.md",
+      proposedName: "Sorvek.md",
       filters: [
         { name: "Markdown", extensions: ["md"] },
         { name: "Text", extensions: ["txt"] },
