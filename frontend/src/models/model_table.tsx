@@ -109,7 +109,7 @@ const hasOverall = ({ langs }: CatalogGrading) => langs.length > 5;
 /** `speed` heads a column that is narrow in English, and grows with longer words. */
 function columns(grading: CatalogGrading, speed: string): string {
   const grades = hasOverall(grading) ? "2.5rem" : `repeat(${grading.langs.length}, ${grading.langs.length > 3 ? "1.625rem" : "2.5rem"})`;
-  return `1.25rem minmax(0, 1fr) ${grades} ${Math.max(2.5, speed.length * 0.4)}rem 3.25rem`;
+  return `1.25rem minmax(0, 1fr) ${grades} ${Math.max(2.5, speed.length * 0.45)}rem 3.25rem`;
 }
 
 const rowSelector = "[role=radio]";
