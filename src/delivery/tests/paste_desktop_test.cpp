@@ -214,12 +214,12 @@ TEST(PasteOnDesktop, LeavesNoKeyDownWhenTheProgramEnds)
     run("xdotool key Caps_Lock");
     ASSERT_TRUE(caps_lock_is_on());
 
-    TextField const field { 300 };
+    TextField const field;
     auto const simulator = create_x11_input_simulator().value();
     Result<> typed;
     std::jthread typing { [&] {
         std::lock_guard const lock { simulator->mutex };
-        typed = simulator->type_text("世" + std::string(10'000, 'a'));
+        typed = simulator->type_text("世" + std::string(100'000, 'a'));
     } };
     EXPECT_FALSE(field.text(1).empty());
     simulator->end();
