@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useId, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { Button } from "../controls/button";
+import { useOnboarding } from "./state";
 
 /** Which of how many steps is shown, from 0. */
 export interface StepProgress {
@@ -33,6 +34,7 @@ const disabledLook =
 export function OnboardingScreen(props: OnboardingScreenProps) {
   const { progress, pill, brand, title, subtitle, children, onBack, left, hint, hintTone = "plain", primary } = props;
   const { t } = useTranslation();
+  const isPreview = useOnboarding((state) => state.preview);
   const titleId = useId();
   const frame = useRef<HTMLElement>(null);
   useEffect(() => {
@@ -47,7 +49,7 @@ export function OnboardingScreen(props: OnboardingScreenProps) {
         aria-labelledby={titleId}
         className={`m-auto grid h-full max-h-[600px] w-full max-w-[720px] grid-rows-[48px_minmax(0,1fr)_minmax(76px,auto)] outline-none ${disabledLook}`}
       >
-        <div className="flex items-center justify-between gap-4 px-gutter pt-2">
+        <div className={`flex items-center justify-between gap-4 ps-gutter pt-2 ${isPreview ? "pe-30" : "pe-gutter"}`}>
           {progress ? <ProgressBars {...progress} /> : <span />}
           {pill}
         </div>
