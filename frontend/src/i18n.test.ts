@@ -1,11 +1,12 @@
 import "./test_program";
 import { expect, test } from "vitest";
 
-test("a language whose texts aren't there yet reads in English, from its own side", async () => {
+test("a language is fetched when it is chosen, and reads in English where it lacks a text", async () => {
   const root = { dir: "ltr", lang: "en" };
   Object.assign(globalThis, { document: { documentElement: root } });
   const { default: i18n } = await import("./i18n");
+  i18n.addResource("en", "translation", "test.only", "English alone");
   await i18n.changeLanguage("he");
-  expect([i18n.t("common.close"), root]).toEqual(["Close", { dir: "rtl", lang: "he" }]);
+  expect([i18n.t("common.close"), i18n.t("test.only"), root]).toEqual(["סגירה", "English alone", { dir: "rtl", lang: "he" }]);
   await i18n.changeLanguage("en"); // All tests share this module.
 });
