@@ -136,6 +136,10 @@ namespace {
             end_job();
             EXPECT_TRUE(manager->current_model());
             end_job();
+            // The queue unloads it once it has nothing else to do, and not at its own end.
+            for (auto const until = Clock::in(std::chrono::seconds { 10 });
+                 !dictates && manager->current_model() && Clock::now() < until;)
+                std::this_thread::yield();
             queue.reset();
             EXPECT_EQ(manager->current_model().has_value(), dictates);
         }
