@@ -41,6 +41,9 @@ export function getLanguageDirection(code: string): "rtl" | "ltr" {
   return languages[code.split("-")[0]!.toLowerCase()]?.direction ?? "ltr";
 }
 
+/** For the formats of `Intl`: a language with the digits that all its texts have. */
+export const withTheseDigits = (code: string) => `${code}-u-nu-latn`;
+
 /** The one of the codes that serves a locale tag such as "zh_Hant_HK" best, or null. */
 export function matchLanguage(tag: string | null | undefined, codes: readonly string[]): string | null {
   const wanted = (tag ?? "").toLowerCase().replaceAll("_", "-");

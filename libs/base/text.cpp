@@ -2,11 +2,15 @@
 
 #include <algorithm>
 #include <iterator>
+#include <memory>
 
 #include <fmt/format.h>
+#include <unicode/brkiter.h>
 #include <unicode/bytestream.h>
 #include <unicode/casemap.h>
 #include <unicode/uchar.h>
+#include <unicode/unistr.h>
+#include <unicode/uscript.h>
 #include <unicode/utf8.h>
 
 namespace sorvek {
@@ -20,6 +24,41 @@ namespace {
         for (auto const c : text)
             all |= static_cast<unsigned char>(c);
         return all < 0x80;
+    }
+
+    // Thai is the first of the scripts that write their words without spaces between them.
+    constexpr char32_t first_unspaced = 0x0E00;
+    bool is_unspaced(char32_t c)
+    {
+        UErrorCode error = U_ZERO_ERROR;
+        switch (uscript_getScript(static_cast<UChar32>(c), &error)) {
+        case USCRIPT_HAN:
+        case USCRIPT_HIRAGANA:
+        case USCRIPT_KATAKANA:
+        case USCRIPT_KHMER:
+        case USCRIPT_LAO:
+        case USCRIPT_MYANMAR:
+        case USCRIPT_THAI:
+            return true;
+        default:
+            return false;
+        }
+    }
+
+    std::size_t count_unspaced_words(std::string_view text)
+    {
+        UErrorCode error = U_ZERO_ERROR;
+        // Making one takes far longer than using it.
+        thread_local std::unique_ptr<icu::BreakIterator> const breaks { icu::BreakIterator::createWordInstance(
+            icu::Locale::getRoot(), error) };
+        if (!breaks)
+            return 1;
+        auto const wide = icu::UnicodeString::fromUTF8(text);
+        breaks->setText(wide);
+        std::size_t count = 0;
+        while (breaks->next() != icu::BreakIterator::DONE)
+            count += breaks->getRuleStatus() != UBRK_WORD_NONE; // Marks are pieces too.
+        return std::max<std::size_t>(count, 1);
     }
 
     char ascii_lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + ('a' - 'A')) : c; }
@@ -160,17 +199,33 @@ std::vector<std::string_view> split_at_white_space(std::string_view text)
 std::size_t count_words(std::string_view text)
 {
     std::size_t count = 0;
+    auto rest = text;
+    auto run = text; // from the start of what stands between two spaces
     auto is_inside = false;
-    while (!text.empty()) {
-        char32_t c = static_cast<unsigned char>(text.front());
+    auto is_spaced = true;
+    auto const end_run = [&] {
+        if (is_inside)
+            count += is_spaced ? 1 : count_unspaced_words(run.substr(0, run.size() - rest.size()));
+    };
+    while (!rest.empty()) {
+        auto const here = rest;
+        char32_t c = static_cast<unsigned char>(rest.front());
         if (c < 0x80)
-            text.remove_prefix(1);
+            rest.remove_prefix(1);
         else
-            c = take_code_point(text);
+            c = take_code_point(rest);
         auto const is_word = !is_white_space(c);
-        count += is_word && !is_inside;
+        if (is_word && !is_inside) {
+            run = here;
+            is_spaced = true;
+        }
+        if (!is_word)
+            end_run();
         is_inside = is_word;
+        if (c >= first_unspaced && is_spaced && is_unspaced(c))
+            is_spaced = false;
     }
+    end_run();
     return count;
 }
 

@@ -28,7 +28,8 @@ std::string_view trim(std::string_view);
 std::string_view trim_start(std::string_view);
 std::string_view trim_end(std::string_view);
 std::vector<std::string_view> split_at_white_space(std::string_view); // the words, none of them empty
-std::size_t count_words(std::string_view);                            // how many these are
+// How many these are. What Chinese, Japanese, Thai and their like write without spaces is counted by the word as well.
+std::size_t count_words(std::string_view);
 
 // Letters, digits and numerals of all scripts, by Unicode's properties.
 bool is_alphabetic(char32_t);

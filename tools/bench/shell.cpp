@@ -16,6 +16,32 @@ static void shell_first_paint(benchmark::State& state)
 }
 BENCHMARK(shell_first_paint)->Iterations(1);
 
+// How much later than the settings in English others see something. The best of four starts each, taken in turns.
+static void shell_first_paint_of_others(benchmark::State& state)
+{
+    measure(state, { "new_user_ms_aim_100", "japanese_ms_aim_20", "arabic_ms_aim_20", "hindi_ms_aim_20" }, R"sh(
+        data=$XDG_DATA_HOME/dev.sorvek.Sorvek
+        paint() { # NAME [FRAME]: the first start in a language leaves the frame for the later ones
+            for start in $2 paint; do
+                now=$(date +%s%3N); "$BUILD"/sorvek >/dev/null 2>&1 & sleep 3
+                [ $start = frame ] || "$BUILD"/../tests/ui main js \
+                    "performance.timeOrigin + performance.getEntriesByType('paint')[0].startTime - $now" >>"$HOME/$1"
+                kill $!; wait $!
+            done
+        }
+        for round in 1 2 3 4; do
+            mv "$data" "$HOME/kept"; paint new; rm -r "$data"; mv "$HOME/kept" "$data"
+            for language in en ja ar hi; do
+                jq ".settings.app_language = \"$language\"" "$data/settings_store.json" >"$HOME/settings"
+                cp "$HOME/settings" "$data/settings_store.json"
+                paint $language frame
+            done
+        done
+        best() { sort -g "$HOME/$1" | head -1; }
+        for name in new ja ar hi; do echo "$(best $name) - $(best en)" | bc; done)sh");
+}
+BENCHMARK(shell_first_paint_of_others)->Iterations(1);
+
 // From a click in the sidebar to the picture with the page.
 static void shell_section(benchmark::State& state)
 {

@@ -127,7 +127,7 @@ export function SliderRow(props: SliderRowProps) {
         onChange={(event) => onChange(Number(event.target.value))}
       />
       <span className="ms-2 min-w-14 text-end font-ui text-sm tabular-nums">
-        {format(value)}
+        <bdi dir="ltr">{format(value)}</bdi>
       </span>
       {onReset && <ResetButton setting={row.title} onClick={onReset} disabled={row.disabled} />}
     </SettingRow>

@@ -1,5 +1,6 @@
 /** Times and days of the history's entries, in the interface language. Timestamps are in seconds. */
 import type { TFunction } from "i18next";
+import { withTheseDigits } from "../languages";
 
 interface Formats {
   time: Intl.DateTimeFormat;
@@ -10,9 +11,10 @@ const formats = new Map<string, Formats>(); // To make one takes longer than to 
 function formatsOf(language: string): Formats {
   let found = formats.get(language);
   if (!found) {
+    const locale = withTheseDigits(language);
     found = {
-      time: new Intl.DateTimeFormat(language, { hour: "2-digit", minute: "2-digit" }),
-      date: new Intl.DateTimeFormat(language, { year: "numeric", month: "long", day: "numeric" }),
+      time: new Intl.DateTimeFormat(locale, { hour: "2-digit", minute: "2-digit" }),
+      date: new Intl.DateTimeFormat(locale, { year: "numeric", month: "long", day: "numeric" }),
     };
     formats.set(language, found);
   }

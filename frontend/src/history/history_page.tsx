@@ -7,6 +7,7 @@ import { Button } from "../controls/button";
 import { TextInput } from "../controls/text_fields";
 import { Tooltip, TooltipArea } from "../controls/tooltip";
 import { Download, FilePlus, FolderOpen, Icon, type IconNode, Star } from "../icons";
+import { withTheseDigits } from "../languages";
 import { notify } from "../notices/store";
 import { useSettings } from "../settings/store";
 import { PlaybackCoordinator } from "./audio_player";
@@ -60,7 +61,7 @@ export default function HistoryPage() {
 function Statistics({ history }: { history: History }) {
   const { t, i18n } = useTranslation();
   const stats = history.useState((state) => state.stats);
-  const format = (count: number) => new Intl.NumberFormat(i18n.language).format(count);
+  const format = (count: number) => new Intl.NumberFormat(withTheseDigits(i18n.language)).format(count);
   return (
     <p className="min-w-36 flex-1 text-xs text-ink-2">
       {stats &&

@@ -2,6 +2,7 @@ import { Fragment, type ReactNode, useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { usePopover } from "../controls/popover";
 import { CircleHelp, Icon } from "../icons";
+import { withTheseDigits } from "../languages";
 import { errorLimits, waitLimits } from "./grades";
 import { SpeedBars } from "./model_table";
 import type { Tier } from "./recommendations";
@@ -51,7 +52,7 @@ export function GradingLegend({ tier }: { tier: Tier }) {
 
 function Legend({ tier }: { tier: Tier }) {
   const { t, i18n } = useTranslation();
-  const number = new Intl.NumberFormat(i18n.language, { maximumFractionDigits: 1 });
+  const number = new Intl.NumberFormat(withTheseDigits(i18n.language), { maximumFractionDigits: 1 });
   /** From one limit to the next. `texts` are the keys for no lower limit, both, and no upper one. */
   const range = (texts: [string, string, string], min: number | undefined, max: number | undefined) =>
     t(`modelTable.rubric.${min === undefined ? texts[0] : max === undefined ? texts[2] : texts[1]}`, {

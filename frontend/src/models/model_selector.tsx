@@ -177,6 +177,7 @@ function useIndicator(status: Status, error: string | undefined, model: ModelInf
 }
 
 function Downloads() {
+  const { t } = useTranslation();
   const downloads = Object.values(useModels((state) => state.downloadProgress));
   if (downloads.length === 0) return null;
   const speed = (downloads[0]!.bytes_per_sec ?? 0) / 2 ** 20;
@@ -191,7 +192,7 @@ function Downloads() {
           className={`progress ${downloads.length > 1 ? "w-6" : "w-20"}`}
         />
       ))}
-      <bdi>{downloads.length > 1 ? `${downloads.length} downloading...` : speed > 0 ? `${speed.toFixed(1)} MB/s` : "Downloading..."}</bdi>
+      <bdi>{downloads.length > 1 ? t("modelSelector.countDownloading", { count: downloads.length }) : speed > 0 ? `${speed.toFixed(1)} MB/s` : t("modelSelector.isDownloading")}</bdi>
     </div>
   );
 }

@@ -402,7 +402,7 @@ export function ModelRow(props: ModelRowProps) {
           </span>
           {line && (
             <Tooltip title={hint} text={line}>
-              <span className={`block text-xs text-ink-2 ${tail ? "" : "truncate"}`}>{line}</span>
+              <span dir="auto" className={`block [text-align:match-parent] text-xs text-ink-2 ${tail ? "" : "truncate"}`}>{line}</span>
             </Tooltip>
           )}
         </span>

@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { ProgressRing } from "../controls/progress_ring";
 import { Check, Icon } from "../icons";
+import { withTheseDigits } from "../languages";
 import { type DownloadState, formatSize } from "../models/store";
 import { type Offer, useOfferState } from "./models";
 import { useOnboarding } from "./state";
@@ -15,11 +16,11 @@ export const percentOf = (progress: number) => Math.min(99, Math.floor(progress 
 /** How long something still takes, in whole minutes or seconds: "3 min". */
 export function formatTime(seconds: number, language: string): string {
   const [value, unit] = seconds >= 60 ? [seconds / 60, "minute"] : [seconds, "second"];
-  return new Intl.NumberFormat(language, { style: "unit", unit, unitDisplay: "short" }).format(Math.ceil(value));
+  return new Intl.NumberFormat(withTheseDigits(language), { style: "unit", unit, unitDisplay: "short" }).format(Math.ceil(value));
 }
 
 const formatSpeed = (bytesPerSec: number, language: string) =>
-  (bytesPerSec / mb).toLocaleString(language, { minimumFractionDigits: 1, maximumFractionDigits: 1 });
+  (bytesPerSec / mb).toLocaleString(withTheseDigits(language), { minimumFractionDigits: 1, maximumFractionDigits: 1 });
 
 export function useDownloadTexts() {
   const { t, i18n } = useTranslation();

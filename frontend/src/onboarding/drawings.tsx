@@ -45,7 +45,7 @@ export function AppWindow({ title, className = "", children, ...rest }: Componen
     <div className={`app-window ${className}`} {...rest}>
       <div className="app-title">
         <span className="truncate">{title}</span>
-        <svg width="42" height="8" viewBox="0 0 42 8" fill="none" stroke="currentColor" aria-hidden className="shrink-0">
+        <svg width="42" height="8" viewBox="0 0 42 8" fill="none" stroke="currentColor" aria-hidden className="shrink-0 rtl:-scale-x-100">
           <path d="M0 4h8M17.5.5h7v7h-7zM34 0l8 8M42 0l-8 8" />
         </svg>
       </div>

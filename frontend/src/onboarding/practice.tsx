@@ -8,6 +8,7 @@ import { Button } from "../controls/button";
 import { CaptureButton, capturePrompt, formatShortcut, Keycaps, KeysInProgress } from "../controls/keycaps";
 import { useShortcutCapture } from "../controls/shortcut_capture";
 import { Tooltip } from "../controls/tooltip";
+import { withTheseDigits } from "../languages";
 import { catalog } from "../models/catalog";
 import { refreshDevices } from "../settings/devices";
 import { MicrophonePicker } from "../settings/sound";
@@ -380,7 +381,7 @@ const Link = ({ onClick, children }: { onClick: () => void; children?: ReactNode
 function SlowLine({ model, wait, onFaster }: { model: string; wait: number; onFaster: () => void }) {
   const { t, i18n } = useTranslation();
   const digits = wait < 10 ? 1 : 0;
-  const value = wait.toLocaleString(i18n.language, { minimumFractionDigits: digits, maximumFractionDigits: digits });
+  const value = wait.toLocaleString(withTheseDigits(i18n.language), { minimumFractionDigits: digits, maximumFractionDigits: digits });
   return (
     <p className="mt-2 shrink-0 text-center text-small leading-5 text-ink-2">
       {/* Escaped, and then read as it was: a name is never markup. */}

@@ -151,7 +151,7 @@ function FolderRow({ text, name, read, open, alwaysTitled }: FolderRowProps) {
   const title = t(`${text}.title`);
   const path = folder?.status === "ok" && (
     <div className="flex items-center gap-2">
-      <div className="min-w-0 flex-1 select-text break-all rounded-lg bg-wash px-3 py-1 font-mono text-xs leading-5">
+      <div dir="ltr" className="min-w-0 flex-1 select-text break-all rounded-lg bg-wash px-3 py-1 font-mono text-xs leading-5">
         {folder.data}
       </div>
       <Button variant="secondary" size="sm" aria-label={title} disabled={!folder.data} onClick={() => void openFolder()}>

@@ -44,11 +44,13 @@ interface DevicePickerProps {
 
 function DevicePicker({ setting, onPicked, ...dropdown }: DevicePickerProps) {
   const kind = setting === "selected_output_device" ? "output" : "input";
+  const { t } = useTranslation();
   const { value, onChange } = useSetting(setting);
+  const options = deviceOptions(useDevices(kind), value!);
   return (
     <Dropdown
       {...dropdown}
-      options={deviceOptions(useDevices(kind), value!)}
+      options={options.map((one) => (one.value === "Default" ? { ...one, label: t("settings.sound.defaultDevice") } : one))}
       value={value!}
       onOpen={() => void refreshDevices(kind)}
       onChange={async (name) => {

@@ -133,12 +133,13 @@ namespace {
         auto const today = start_of_day(now);
         add(said("\thello  world\u00A0again ", today));
         add(said("yesterday it was 会议", today - 1));
+        add(said("我们明天开会。", today - 1));
         add(said("", today));
         auto file = said("from a file", today);
         file.source_name = "a.mp3";
         add(file);
         auto const stats = count_dictations(*history).value();
-        EXPECT_THAT((std::array { stats.dictations, stats.words, stats.words_today }), ElementsAre(2, 7, 3));
+        EXPECT_THAT((std::array { stats.dictations, stats.words, stats.words_today }), ElementsAre(3, 10, 3));
     }
 
     TEST_F(SearchedHistory, BeginsTheDayAtItsFirstInstant)
