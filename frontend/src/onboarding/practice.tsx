@@ -332,13 +332,14 @@ function Bubble({ kind, children }: { kind: Message["kind"]; children: ReactNode
   const fit = () => {
     const { style } = bubble.current!;
     style.width = "";
-    const { width, height } = bubble.current!.getBoundingClientRect();
-    let [tooNarrow, wideEnough] = [0, Math.ceil(width)];
+    // Not the bounding box: that is smaller while the scene comes in.
+    const { offsetWidth, offsetHeight } = bubble.current!;
+    let [tooNarrow, wideEnough] = [0, offsetWidth + 1]; // It was rounded.
     while (wideEnough - tooNarrow > 1) {
       const middle = (tooNarrow + wideEnough) >> 1;
       style.width = `${middle}px`;
       const { scrollWidth, clientWidth } = bubble.current!;
-      if (bubble.current!.getBoundingClientRect().height > height || scrollWidth > clientWidth) tooNarrow = middle;
+      if (bubble.current!.offsetHeight > offsetHeight || scrollWidth > clientWidth) tooNarrow = middle;
       else wideEnough = middle;
     }
     style.width = `${wideEnough}px`;
