@@ -7,6 +7,9 @@
 #include <chrono>
 #include <future>
 #include <malloc.h>
+#include <memory>
+#include <mutex>
+#include <optional>
 #include <thread>
 
 namespace ostrel {
@@ -14,9 +17,10 @@ namespace ostrel {
 namespace {
 
     // The decoder learns the voice while it listens. Hearing the first seconds in advance takes a fifth of the errors
-    // away, and makes up for cutting long recordings into parts.
-    constexpr std::size_t heard_in_advance = 10 * sample_rate;
-    constexpr int most_threads = 4; // more of them gain nothing: they wait for memory
+    // away, and makes up for cutting long recordings into parts. More of them gain nothing.
+    constexpr std::size_t learned_from = 3 * sample_rate;
+    constexpr std::size_t first_word_takes = sample_rate; // until it is in the live text
+    constexpr int most_threads = 4;                       // more of them gain nothing: they wait for memory
 
     using Clock = std::chrono::steady_clock;
     float ms_since(Clock::time_point start)
@@ -24,10 +28,93 @@ namespace {
         return std::chrono::duration<float, std::milli>(Clock::now() - start).count();
     }
 
+    constexpr std::int64_t to_ms(std::size_t samples)
+    {
+        return static_cast<std::int64_t>(samples * 1000 / sample_rate);
+    }
+
+    // Hears a recording again from where somebody began to speak, while the rest comes in.
+    class SecondHearing {
+    public:
+        // Learns the voice from these samples before it hears them for their text.
+        SecondHearing(Vosk const& vosk, SharedVoskModel model, std::vector<float> start, std::int64_t start_ms)
+            : m_waiting(start)
+            , m_work(std::async(
+                  std::launch::async, [this, &vosk, model = std::move(model), start = std::move(start), start_ms] {
+                      m_listener = std::make_unique<VoskListener>(vosk, model);
+                      for (std::span<float const> rest = start; !rest.empty() && !m_must_end;) {
+                          auto const now = rest.first(std::min(rest.size(), most_at_once));
+                          m_listener->hear(now, 1);
+                          rest = rest.subspan(now.size());
+                      }
+                      if (m_must_end)
+                          return;
+                      m_listener->finish();
+                      m_listener->forget_text(start_ms);
+                      m_knows_voice = true;
+                      while (hear_next()) { }
+                  }))
+        {
+        }
+        ~SecondHearing() { m_must_end = true; } // Then the future waits for it.
+
+        // False once it has heard everything: then it has ended, and the samples are for whoever takes its listener.
+        bool feed(std::span<float const> samples)
+        {
+            std::lock_guard const lock(m_mutex);
+            if (!m_has_caught_up)
+                m_waiting.insert(m_waiting.end(), samples.begin(), samples.end());
+            return !m_has_caught_up;
+        }
+
+        struct Heard {
+            std::unique_ptr<VoskListener> listener; // null if it doesn't know the voice yet
+            std::vector<float> rest;                // what it hasn't heard
+        };
+        Heard end()
+        {
+            m_must_end = true;
+            m_work.get();
+            return { m_knows_voice ? std::move(m_listener) : nullptr, std::move(m_waiting) };
+        }
+
+    private:
+        static constexpr std::size_t most_at_once = sample_rate / 2; // 60 ms of work
+
+        bool hear_next()
+        {
+            std::vector<float> now;
+            {
+                std::lock_guard const lock(m_mutex);
+                m_has_caught_up = m_waiting.empty();
+                if (m_has_caught_up || m_must_end)
+                    return false;
+                auto const end
+                    = m_waiting.begin() + static_cast<std::ptrdiff_t>(std::min(m_waiting.size(), most_at_once));
+                now.assign(m_waiting.begin(), end);
+                m_waiting.erase(m_waiting.begin(), end);
+            }
+            m_listener->hear(now, 1);
+            return true;
+        }
+
+        std::atomic<bool> m_must_end = false;
+        std::atomic<bool> m_knows_voice = false;
+        std::mutex m_mutex;
+        std::vector<float> m_waiting;
+        bool m_has_caught_up = false;
+        std::unique_ptr<VoskListener> m_listener;
+        std::future<void> m_work; // goes first
+    };
+
+    // One listener gives text at once. As soon as there is enough to learn the voice from, a second one begins anew,
+    // and takes the first one's place when it has heard as much. So the end of a recording leaves little to do.
     class LiveKaldi : public LiveSpeech {
     public:
         LiveKaldi(Vosk const& vosk, SharedVoskModel model, LiveOptions const& options)
-            : m_listener(vosk, std::move(model))
+            : m_vosk(vosk)
+            , m_model(std::move(model))
+            , m_listener(std::make_unique<VoskListener>(vosk, m_model))
             , m_run(options.run)
             , m_writer(options)
         {
@@ -36,12 +123,13 @@ namespace {
         Result<> feed(std::span<float const> samples) override
         {
             m_heard += samples.size();
-            auto const of_the_start = std::min(samples.size(), heard_in_advance - m_start.size());
-            m_start.insert(m_start.end(), samples.begin(), samples.begin() + static_cast<std::ptrdiff_t>(of_the_start));
             m_waiting.insert(m_waiting.end(), samples.begin(), samples.end());
             hear_whole_frames();
-            take_closed_utterances(m_listener.utterances());
-            m_writer.revise(m_listener.current());
+            take_closed_utterances(m_listener->utterances());
+            auto const current = m_listener->current();
+            m_writer.revise(current);
+            if (!m_knows_voice && !m_second)
+                prepare_second_hearing(!m_listener->utterances().empty() || !current.empty());
             return {};
         }
 
@@ -50,21 +138,20 @@ namespace {
         Result<Transcript> finish() override
         {
             auto const started = Clock::now();
-            m_listener.hear(m_waiting, m_gain);
-            auto utterances = m_listener.finish();
+            if (!m_knows_voice)
+                m_start.insert(m_start.end(), m_waiting.begin(), m_waiting.end());
+            for (auto& sample : m_waiting)
+                sample *= m_gain;
+            hear(m_waiting);
+            if (m_second)
+                end_second_hearing();
+            auto utterances = m_listener->finish();
             take_closed_utterances(utterances);
-            m_writer.end(static_cast<std::int64_t>(m_heard * 1000 / sample_rate));
-            if (m_heard <= heard_in_advance)
-                m_n_start = utterances.size();
-            else
-                m_start.resize(m_start_length);
-            if (m_n_start > 0) {
-                // The first seconds were heard without knowing the voice: the second time it understands them better.
-                m_listener.forget_text();
-                m_listener.hear(m_start, speech_gain(frame_powers(m_start)));
-                auto const better = m_listener.finish();
-                utterances.erase(utterances.begin(), utterances.begin() + static_cast<std::ptrdiff_t>(m_n_start));
-                utterances.insert(utterances.begin(), better.begin(), better.end());
+            m_writer.end(to_ms(m_heard));
+            if (!m_knows_voice && !utterances.empty()) {
+                m_listener->forget_text(m_start_ms);
+                m_listener->hear(m_start, speech_gain(frame_powers(m_start)));
+                utterances = m_listener->finish();
             }
             auto transcript = write_transcript(utterances, m_run);
             transcript.decode_ms = ms_since(started);
@@ -76,38 +163,82 @@ namespace {
         {
             auto const whole = m_waiting.size() / loudness_frame * loudness_frame;
             std::span const ready(m_waiting.data(), whole);
+            if (!m_knows_voice)
+                m_start.insert(m_start.end(), ready.begin(), ready.end());
             auto const powers = frame_powers(ready);
             for (std::size_t i = 0; i < whole; ++i) {
                 if (i % loudness_frame == 0)
                     m_gain = m_level.next_gain(powers[i / loudness_frame]);
                 ready[i] *= m_gain;
             }
-            m_listener.hear(ready, 1);
+            hear(ready);
             m_waiting.erase(m_waiting.begin(), m_waiting.begin() + static_cast<std::ptrdiff_t>(whole));
         }
-        void take_closed_utterances(std::span<Utterance const> all)
+        void hear(std::span<float const> levelled)
         {
-            m_writer.close(all.subspan(m_n_closed), m_listener.closed_ms());
-            m_n_closed = all.size();
-            auto const closed = static_cast<std::size_t>(m_listener.closed_ms()) * sample_rate / 1000;
-            if (closed <= m_start.size()) {
-                m_n_start = m_n_closed;
-                m_start_length = closed;
-            }
+            if (m_second && !m_second->feed(levelled))
+                end_second_hearing();
+            m_listener->hear(levelled, 1);
         }
 
-        VoskListener m_listener;
+        void prepare_second_hearing(bool has_begun)
+        {
+            if (!has_begun) {
+                // A first word may be on its way. What lies further back is silence.
+                if (m_start.size() > 2 * learned_from) {
+                    auto const silence = m_start.size() - learned_from;
+                    m_start.erase(m_start.begin(), m_start.begin() + static_cast<std::ptrdiff_t>(silence));
+                    m_start_ms += to_ms(silence);
+                }
+                m_begun_at = m_heard;
+            } else if (m_heard - m_begun_at >= learned_from - first_word_takes) {
+                auto start = m_start;
+                auto const gain = speech_gain(frame_powers(start));
+                for (auto& sample : start)
+                    sample *= gain;
+                m_second.emplace(m_vosk, m_model, std::move(start), m_start_ms);
+            }
+        }
+        void end_second_hearing()
+        {
+            auto second = m_second->end();
+            m_second.reset();
+            if (!second.listener)
+                return;
+            m_listener = std::move(second.listener);
+            m_listener->hear(second.rest, 1);
+            m_knows_voice = true;
+            m_start = {};
+            // What the first one has closed is written already.
+            m_n_closed = static_cast<std::size_t>(std::ranges::count_if(m_listener->utterances(),
+                [&](Utterance const& utterance) { return utterance.back().t1_ms <= m_closed_ms; }));
+        }
+
+        void take_closed_utterances(std::span<Utterance const> all)
+        {
+            m_closed_ms = m_listener->closed_ms();
+            m_writer.close(all.subspan(m_n_closed), m_closed_ms);
+            m_n_closed = all.size();
+        }
+
+        Vosk const& m_vosk;
+        SharedVoskModel m_model;
+        std::unique_ptr<VoskListener> m_listener;
         RunOptions m_run;
         LiveTextWriter m_writer;
         LiveLevel m_level;
         float m_gain = 1;
         std::size_t m_n_closed = 0;
+        std::int64_t m_closed_ms = 0;
         std::size_t m_heard = 0;      // samples
         std::vector<float> m_waiting; // less than 20 ms that wait for more
-        // The first seconds, which are heard again at the end: all of a short recording, else up to a pause.
+
+        bool m_knows_voice = false;
+        // Until then: the recording from shortly before its first word.
         std::vector<float> m_start;
-        std::size_t m_start_length = 0;
-        std::size_t m_n_start = 0; // utterances
+        std::int64_t m_start_ms = 0;
+        std::size_t m_begun_at = 0; // samples
+        std::optional<SecondHearing> m_second;
     };
 
     class KaldiModel : public SpeechModel {
@@ -147,7 +278,7 @@ namespace {
             std::span<float const> samples, std::size_t start, std::size_t end, float gain) const
         {
             VoskListener listener(m_vosk, m_model);
-            listener.hear(samples.first(std::min(samples.size(), heard_in_advance)), gain);
+            listener.hear(samples.first(std::min(samples.size(), learned_from)), gain);
             listener.finish();
             listener.forget_text();
             listener.hear(samples.subspan(start, end - start), gain);

@@ -221,11 +221,11 @@ std::vector<Utterance> VoskListener::finish()
     return std::exchange(m_utterances, {});
 }
 
-void VoskListener::forget_text()
+void VoskListener::forget_text(std::int64_t now_ms)
 {
     m_utterances.clear();
-    m_text_start = heard_ms();
-    m_closed_ms = 0;
+    m_text_start = heard_ms() - now_ms;
+    m_closed_ms = now_ms;
 }
 
 Utterance VoskListener::current() const

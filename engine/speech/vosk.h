@@ -56,7 +56,8 @@ Result<SharedVoskModel> load_vosk_model(ModelFile&);
 
 // Listens to one voice. What it heard before makes it understand better, so it may hear things in advance.
 //
-//     listener.hear(first_seconds);      // the text is dropped
+//     listener.hear(first_seconds);
+//     listener.finish();                 // the text is dropped
 //     listener.forget_text();
 //     listener.hear(part);
 //     auto const said = listener.finish();
@@ -67,15 +68,15 @@ public:
 
     // Takes samples within -1 and 1. The gain is applied on the way.
     void hear(std::span<float const> samples, float gain);
-    // Ends the utterance with silence and gives all that was heard since the start, or since forget_text(); times count
-    // from there.
+    // Ends the utterance with silence and gives all that was heard since the start, or since forget_text(). Times count
+    // from there, where it was `now_ms`.
     std::vector<Utterance> finish();
-    void forget_text();
+    void forget_text(std::int64_t now_ms = 0);
 
     // What a pause has closed, and what is still being said.
     std::vector<Utterance> const& utterances() const { return m_utterances; }
     Utterance current() const;
-    // The audio that utterances() cover.
+    // Until when utterances() cover the audio.
     std::int64_t closed_ms() const { return m_closed_ms; }
 
 private:

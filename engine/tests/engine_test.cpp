@@ -9,6 +9,7 @@
 #include <fstream>
 #include <gmock/gmock.h>
 #include <memory>
+#include <thread>
 #include <unistd.h>
 #include <vector>
 
@@ -223,6 +224,47 @@ TEST_F(English, UnderstandsLongRecordingsInParts)
     auto last = made_by(ostrel_segment_init);
     ASSERT_EQ(ostrel_get_segment(m_session.get(), 8, &last), OSTREL_OK);
     EXPECT_NEAR(static_cast<double>(last.t0_ms), static_cast<double>(last_start) / 16, 300);
+}
+
+// After a few seconds of speech another listener takes over, which knows the voice. Nothing may be lost or doubled
+// there.
+TEST_F(English, UnderstandsWhoeverSpeaksForLong)
+{
+    char const* const sentences[] = {
+        "the meeting has been moved to three o'clock in the afternoon",
+        "can you bring some milk and bread when you come home tonight",
+        "the children were playing in the garden behind the house",
+        "put the keys on the table next to the front door",
+    };
+    constexpr std::size_t silence = 8 * 16000;
+    std::vector<float> samples(silence);
+    std::string expected;
+    for (std::string const sentence : sentences) {
+        auto const spoken = speak("rms", sentence);
+        samples.insert(samples.end(), spoken.begin(), spoken.end());
+        samples.resize(samples.size() + 16000);
+        expected += (expected.empty() ? "" : " ") + sentence;
+    }
+    auto params = made_by(ostrel_run_params_init);
+    params.pnc = OSTREL_OFF;
+    auto const stream_params = made_by(ostrel_stream_params_init);
+    auto update = made_by(ostrel_stream_update_init);
+    auto text = made_by(ostrel_stream_text_init);
+    ASSERT_EQ(ostrel_stream_begin(m_session.get(), &params, &stream_params), OSTREL_OK);
+    for (std::size_t i = 0; i < samples.size(); i += 1600) {
+        auto const piece = std::min<std::size_t>(1600, samples.size() - i);
+        ASSERT_EQ(
+            ostrel_stream_feed(m_session.get(), &samples[i], static_cast<std::int32_t>(piece), &update), OSTREL_OK);
+        if (i >= silence) // The other one could never catch up otherwise.
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+    ASSERT_EQ(ostrel_stream_get_text(m_session.get(), &text), OSTREL_OK);
+    EXPECT_EQ(text.full, expected);
+    ASSERT_EQ(ostrel_stream_finalize(m_session.get(), &update), OSTREL_OK);
+    EXPECT_EQ(ostrel_full_text(m_session.get()), expected);
+    auto first = made_by(ostrel_word_init);
+    ASSERT_EQ(ostrel_get_word(m_session.get(), 0, &first), OSTREL_OK);
+    EXPECT_NEAR(static_cast<double>(first.t0_ms), 8000, 300);
 }
 
 TEST_F(English, HearsNothingInSilenceAndNonsense)

@@ -1,5 +1,16 @@
 import { readStoredTheme } from "./theme";
 
+const storageKey = "tarvo.frame";
+
+/** Whether there has been one here: a new user has none. */
+export function hasFirstFrame(): boolean {
+  try {
+    return localStorage.getItem(storageKey) !== null;
+  } catch {
+    return true;
+  }
+}
+
 /** Keeps the layout without its contents, whose values will be old, for public/first_frame.js to show at the next start. */
 export function keepFirstFrame() {
   const { lang, dir } = document.documentElement;
@@ -11,7 +22,7 @@ export function keepFirstFrame() {
     else entry.removeAttribute("aria-current");
   });
   try {
-    localStorage.setItem("tarvo.frame", JSON.stringify({ lang, dir, theme: readStoredTheme(), html: frame.innerHTML }));
+    localStorage.setItem(storageKey, JSON.stringify({ lang, dir, theme: readStoredTheme(), html: frame.innerHTML }));
   } catch {
     // The next start is a little later then.
   }

@@ -3,6 +3,7 @@ import { useTranslation } from "react-i18next";
 import { commands } from "./bindings";
 import { listen, pageReady } from "./bridge";
 import { FileDropZone } from "./file_drop_zone";
+import { hasFirstFrame } from "./first_frame";
 import { Footer } from "./footer";
 import i18n, { showLanguage } from "./i18n";
 import { getLanguageDirection } from "./languages";
@@ -88,7 +89,7 @@ export async function startMainWindow(draw: () => void) {
   const settingsRead = followSettings();
   pageReady();
   const decision = decideStart();
-  void sections[0]?.page.load();
+  void (hasFirstFrame() ? sections[0]?.page.load() : loadScreen("flow")); // What will most likely be shown.
   await settingsRead;
   if (wereSettingsRead()) {
     applyTheme(getSettings().theme);
