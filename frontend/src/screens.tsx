@@ -1,25 +1,20 @@
-import { lazy } from "react";
 import { useTranslation } from "react-i18next";
 import { commands } from "./bindings";
 import { Button } from "./controls/button";
 import { previewOnboarding, showScreen, useNavigation } from "./navigation";
+import { onDemand } from "./on_demand";
 import type { Screen } from "./start_decision";
 
 /** Most starts need none of it. */
-const code = {
-  flow: () => import("./onboarding/onboarding_flow"),
-  permissions: () => import("./onboarding/permission_step"),
-  migration: () => import("./onboarding/migration_screen"),
-  replaceModel: () => import("./onboarding/replace_model_screen"),
-};
-const OnboardingFlow = lazy(code.flow);
-const PermissionScreen = lazy(code.permissions);
-const MigrationScreen = lazy(code.migration);
-const ReplaceModelScreen = lazy(code.replaceModel);
+const OnboardingFlow = onDemand(() => import("./onboarding/onboarding_flow"));
+const PermissionScreen = onDemand(() => import("./onboarding/permission_step"));
+const MigrationScreen = onDemand(() => import("./onboarding/migration_screen"));
+const ReplaceModelScreen = onDemand(() => import("./onboarding/replace_model_screen"));
+const screens = { flow: OnboardingFlow, permissions: PermissionScreen, migration: MigrationScreen, replaceModel: ReplaceModelScreen };
 
 /** Fetches a screen's code, so that it can be drawn at once. */
 export async function loadScreen(screen: Screen): Promise<void> {
-  if (screen !== "done") await code[screen]().catch((error) => console.error("Failed to load a screen:", error));
+  if (screen !== "done") await screens[screen].load().catch((error) => console.error("Failed to load a screen:", error));
 }
 
 /** What must be settled before the settings, or is looked at from there. */

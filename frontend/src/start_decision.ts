@@ -41,11 +41,15 @@ const notDenied = (error: unknown) => {
   return false;
 };
 
+let isDenied: boolean | undefined;
+/** As it was when somebody asked last. */
+export const wasMicrophoneDenied = () => isDenied;
+
 /** Rejects if the system doesn't tell. */
 export async function isMicrophoneDenied(): Promise<boolean> {
-  if (host.platform !== "windows") return false;
+  if (host.platform !== "windows") return (isDenied = false);
   const permission = await commands.getWindowsMicrophonePermissionStatus();
-  return permission.supported && permission.overall_access === "denied";
+  return (isDenied = permission.supported && permission.overall_access === "denied");
 }
 
 async function showMainWindow() {

@@ -7,7 +7,7 @@ import { Spinner } from "../controls/rows";
 import { Check, Icon, Mic } from "../icons";
 import { notify } from "../notices/store";
 import { refreshDevices } from "../settings/devices";
-import { isMicrophoneDenied } from "../start_decision";
+import { isMicrophoneDenied, wasMicrophoneDenied } from "../start_decision";
 import { OnboardingScreen, type StepProgress } from "./screen";
 import { setOnboarding, useOnboarding } from "./state";
 
@@ -22,7 +22,7 @@ export function useMicrophonePermission(preview = false) {
   const { t } = useTranslation();
   const isPreviewNeeded = preview && host.platform === "windows";
   const [state, setState] = useState<"checking" | "needed" | "waiting" | "granted">(
-    preview ? (isPreviewNeeded ? "needed" : "granted") : "checking",
+    preview ? (isPreviewNeeded ? "needed" : "granted") : wasMicrophoneDenied() === false ? "granted" : "checking",
   );
   const [isNeeded, setIsNeeded] = useState(isPreviewNeeded);
   const timer = useRef<number>();

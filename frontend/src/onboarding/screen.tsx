@@ -11,6 +11,8 @@ export interface StepProgress {
 
 interface OnboardingScreenProps {
   progress?: StepProgress;
+  /** It follows the first frame (public/first_frame.js), so it doesn't fade in. */
+  isFirst?: boolean;
   /** At the top, opposite the progress. */
   pill?: ReactNode;
   /** Above the title. */
@@ -32,7 +34,7 @@ const disabledLook =
 
 /** The frame of every screen of the first run. What is too high for the window scrolls between its two bars. */
 export function OnboardingScreen(props: OnboardingScreenProps) {
-  const { progress, pill, brand, title, subtitle, children, onBack, left, hint, hintTone = "plain", primary } = props;
+  const { progress, isFirst, pill, brand, title, subtitle, children, onBack, left, hint, hintTone = "plain", primary } = props;
   const { t } = useTranslation();
   const isPreview = useOnboarding((state) => state.preview);
   const titleId = useId();
@@ -53,7 +55,9 @@ export function OnboardingScreen(props: OnboardingScreenProps) {
           {progress ? <ProgressBars {...progress} /> : <span />}
           {pill}
         </div>
-        <div className="flex min-h-0 flex-col overflow-y-scroll ps-gutter pe-[calc(var(--spacing-gutter)-14px)] motion-safe:animate-fade">
+        <div
+          className={`flex min-h-0 flex-col overflow-y-scroll ps-gutter pe-[calc(var(--spacing-gutter)-14px)] ${isFirst ? "" : "motion-safe:animate-fade"}`}
+        >
           <header className="shrink-0 pb-lead text-center">
             {brand}
             <h1 id={titleId} className="text-title leading-8 font-medium text-balance">

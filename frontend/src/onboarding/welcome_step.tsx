@@ -26,7 +26,7 @@ let hasGreeted = false;
 export function WelcomeStep({ progress, onContinue }: { progress: StepProgress; onContinue: () => void }) {
   const { t, i18n } = useTranslation();
   const languages = useOnboarding((state) => state.languages);
-  const greets = !hasGreeted;
+  const [greets] = useState(!hasGreeted);
   const wasPainted = useWasPainted();
   const picker = useLanguagePicker({
     languages,
@@ -48,6 +48,7 @@ export function WelcomeStep({ progress, onContinue }: { progress: StepProgress; 
   return (
     <OnboardingScreen
       progress={progress}
+      isFirst={greets}
       pill={<InterfaceLanguage />}
       brand={
         <p className="mb-1 flex items-center justify-center gap-2 text-wordmark">
