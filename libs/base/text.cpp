@@ -26,25 +26,6 @@ namespace {
         return all < 0x80;
     }
 
-    // Thai is the first of the scripts that write their words without spaces between them.
-    constexpr char32_t first_unspaced = 0x0E00;
-    bool is_unspaced(char32_t c)
-    {
-        UErrorCode error = U_ZERO_ERROR;
-        switch (uscript_getScript(static_cast<UChar32>(c), &error)) {
-        case USCRIPT_HAN:
-        case USCRIPT_HIRAGANA:
-        case USCRIPT_KATAKANA:
-        case USCRIPT_KHMER:
-        case USCRIPT_LAO:
-        case USCRIPT_MYANMAR:
-        case USCRIPT_THAI:
-            return true;
-        default:
-            return false;
-        }
-    }
-
     std::size_t count_unspaced_words(std::string_view text)
     {
         UErrorCode error = U_ZERO_ERROR;
@@ -196,6 +177,27 @@ std::vector<std::string_view> split_at_white_space(std::string_view text)
     return words;
 }
 
+bool is_written_without_spaces(char32_t c)
+{
+    constexpr char32_t first_of_them = 0x0E00; // Thai
+    if (c < first_of_them)
+        return false;
+    auto status = U_ZERO_ERROR;
+    switch (uscript_getScript(static_cast<UChar32>(c), &status)) {
+    case USCRIPT_HAN:
+    case USCRIPT_HIRAGANA:
+    case USCRIPT_KATAKANA:
+    case USCRIPT_BOPOMOFO:
+    case USCRIPT_THAI:
+    case USCRIPT_LAO:
+    case USCRIPT_KHMER:
+    case USCRIPT_MYANMAR:
+        return true;
+    default:
+        return false;
+    }
+}
+
 std::size_t count_words(std::string_view text)
 {
     std::size_t count = 0;
@@ -222,8 +224,7 @@ std::size_t count_words(std::string_view text)
         if (!is_word)
             end_run();
         is_inside = is_word;
-        if (c >= first_unspaced && is_spaced && is_unspaced(c))
-            is_spaced = false;
+        is_spaced = is_spaced && !is_written_without_spaces(c);
     }
     end_run();
     return count;

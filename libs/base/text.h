@@ -28,7 +28,9 @@ std::string_view trim(std::string_view);
 std::string_view trim_start(std::string_view);
 std::string_view trim_end(std::string_view);
 std::vector<std::string_view> split_at_white_space(std::string_view); // the words, none of them empty
-// How many these are. What Chinese, Japanese, Thai and their like write without spaces is counted by the word as well.
+// Whether this is a letter of Chinese, Japanese, Thai or another script that puts no spaces between words.
+bool is_written_without_spaces(char32_t);
+// How many words there are, also in such scripts.
 std::size_t count_words(std::string_view);
 
 // Letters, digits and numerals of all scripts, by Unicode's properties.

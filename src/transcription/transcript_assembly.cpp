@@ -3,30 +3,13 @@
 
 #include <algorithm>
 
-#include <unicode/uscript.h>
-
 namespace sorvek {
 
 namespace {
     // Scripts whose words and sentences follow each other without a space, and the punctuation that goes with them.
     bool needs_no_space(char32_t c)
     {
-        if ((c >= 0x3000 && c <= 0x303F) || (c >= 0xFF00 && c <= 0xFFEF))
-            return true;
-        auto status = U_ZERO_ERROR;
-        switch (uscript_getScript(static_cast<UChar32>(c), &status)) {
-        case USCRIPT_HAN:
-        case USCRIPT_HIRAGANA:
-        case USCRIPT_KATAKANA:
-        case USCRIPT_BOPOMOFO:
-        case USCRIPT_THAI:
-        case USCRIPT_LAO:
-        case USCRIPT_KHMER:
-        case USCRIPT_MYANMAR:
-            return true;
-        default:
-            return false;
-        }
+        return (c >= 0x3000 && c <= 0x303F) || (c >= 0xFF00 && c <= 0xFFEF) || is_written_without_spaces(c);
     }
 }
 
