@@ -18,7 +18,7 @@ const tableFile = (language) => `${locales}${language}/translation.json`;
 const translatedFile = `${locales}translated.json`;
 const trayFile = here("../src/desktop/tray_labels.json");
 
-export const languages = [...readFileSync(here("src/languages.ts"), "utf8").matchAll(/^ {2}"?([\w-]+)"?: \{ name:/gm)].map((m) => m[1]);
+const languages = [...readFileSync(here("src/languages.ts"), "utf8").matchAll(/^ {2}"?([\w-]+)"?: \{ name:/gm)].map((m) => m[1]);
 
 // i18next chooses among these by number. What English says in one or two forms may need up to six.
 const pluralForms = Object.fromEntries(

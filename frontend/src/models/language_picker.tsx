@@ -52,16 +52,16 @@ export function useLanguagePicker({ languages, onChange, keepOne = false, sugges
 }
 
 interface LanguageChipProps {
+  picker: LanguagePicker;
   code: string;
-  removeLabel: string;
-  onRemove: () => void;
-  locked?: boolean;
   variant?: "pill" | "soft";
 }
 
 const chipLooks = { pill: "rounded-full bg-background-ui text-background", soft: "rounded-md bg-line" };
 
-export function LanguageChip({ code, removeLabel, onRemove, locked, variant = "pill" }: LanguageChipProps) {
+/** A chosen language. A press removes it, unless it has to stay. */
+export function LanguageChip({ picker, code, variant = "pill" }: LanguageChipProps) {
+  const { t } = useTranslation();
   const look = `flex shrink-0 items-center gap-1 px-2 py-0.5 font-ui text-sm font-medium whitespace-nowrap ${chipLooks[variant]}`;
   const native = nativeLanguageName(code);
   const name = (
@@ -69,13 +69,13 @@ export function LanguageChip({ code, removeLabel, onRemove, locked, variant = "p
       {native}
     </span>
   );
-  if (locked) return <span className={look}>{name}</span>;
+  if (!picker.removable) return <span className={look}>{name}</span>;
   return (
     <button
       type="button"
-      aria-label={removeLabel}
+      aria-label={t("languagePicker.remove", { language: picker.nameOf(code) })}
       onMouseDown={(event) => event.preventDefault()} // The focus stays in the search field.
-      onClick={onRemove}
+      onClick={() => picker.toggle(code)}
       className={look}
     >
       {name}
@@ -94,13 +94,7 @@ export function LanguageField({ picker }: { picker: LanguagePicker }) {
       className="flex cursor-text flex-wrap items-center gap-1.5 border-b border-line p-2"
     >
       {languages.map((code) => (
-        <LanguageChip
-          key={code}
-          code={code}
-          removeLabel={t("languagePicker.remove", { language: picker.nameOf(code) })}
-          onRemove={() => picker.toggle(code)}
-          locked={!picker.removable}
-        />
+        <LanguageChip key={code} picker={picker} code={code} />
       ))}
       <input
         ref={inputRef}

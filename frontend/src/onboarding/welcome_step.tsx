@@ -15,12 +15,6 @@ import { Mascot } from "./mascot";
 import { OnboardingScreen, type StepProgress } from "./screen";
 import { getOnboarding, setOnboarding, useOnboarding } from "./state";
 
-/** No model hears these well. */
-const isWeak = (language: string) => {
-  const errors = catalog.curatedModels.flatMap((model) => catalog.languageError(model, language) ?? []);
-  return Math.min(...errors) >= catalog.methodology.maxLanguageErrorPercent;
-};
-
 let hasGreeted = false;
 
 export function WelcomeStep({ progress, onContinue }: { progress: StepProgress; onContinue: () => void }) {
@@ -43,7 +37,7 @@ export function WelcomeStep({ progress, onContinue }: { progress: StepProgress; 
   }, []);
 
   const names = (codes: readonly string[]) => joinLanguageNames(codes, i18n.language);
-  const weak = languages.filter(isWeak);
+  const weak = languages.filter(catalog.isWeakLanguage);
   const chinese = languages.filter(isChineseLanguage);
   return (
     <OnboardingScreen

@@ -166,7 +166,7 @@ function ReadingBox({ reader }: { reader?: ReaderStatus }) {
         placeholder={t("settings.reader.tryPlaceholder")}
         value={text}
         onChange={(event) => setText(event.target.value)}
-        dir={text ? "auto" : undefined} // The placeholder is in the interface's language.
+        dir="auto"
         className="w-full"
       />
       <div className="flex flex-wrap items-center gap-2">

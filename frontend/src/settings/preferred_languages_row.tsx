@@ -76,7 +76,7 @@ export function PreferredLanguagesRow() {
 
 /** As many languages as one line has room for, and how many more there are. */
 function Chips({ picker, onMore }: { picker: LanguagePicker; onMore: () => void }) {
-  const { t, i18n } = useTranslation();
+  const { i18n } = useTranslation();
   const { languages } = picker;
   const line = useRef<HTMLDivElement>(null);
   const copy = useRef<HTMLDivElement>(null);
@@ -93,16 +93,7 @@ function Chips({ picker, onMore }: { picker: LanguagePicker; onMore: () => void 
     return () => observer.disconnect();
   }, [languages.join()]);
 
-  const chip = (code: string) => (
-    <LanguageChip
-      key={code}
-      code={code}
-      removeLabel={t("languagePicker.remove", { language: picker.nameOf(code) })}
-      onRemove={() => picker.toggle(code)}
-      locked={!picker.removable}
-      variant="soft"
-    />
-  );
+  const chip = (code: string) => <LanguageChip key={code} picker={picker} code={code} variant="soft" />;
   const hidden = languages.slice(count);
   const names = joinLanguageNames(hidden, i18n.language);
   const counterLook = "shrink-0 rounded-md bg-line px-2 py-0.5 font-ui text-sm font-medium";
