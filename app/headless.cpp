@@ -108,9 +108,7 @@ namespace {
         auto wav = WavReader::open(path);
         if (!wav)
             return refuse(wrong_input, "cannot open {}: {}", path.string(), wav.error().message);
-        auto const& format = wav->format();
-        if (format.sample_rate != speech_rate || format.channels != 1 || format.bits_per_sample != 16
-            || format.is_float)
+        if (auto const& format = wav->format(); format != recording_format)
             return refuse(wrong_input, "expected 16 kHz mono 16-bit PCM WAV, got {} Hz / {} ch / {}-bit {}",
                 format.sample_rate, format.channels, format.bits_per_sample, format.is_float ? "Float" : "Int");
         auto samples = wav->read_16_bit();

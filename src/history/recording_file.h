@@ -1,5 +1,6 @@
 #pragma once
 #include "libs/base/file.h"
+#include "libs/base/registration.h"
 #include "src/sound_files/wav_writer.h"
 
 #include <optional>
@@ -49,6 +50,15 @@ private:
 
 // Whoever makes a recording holds this from before its file is there until its entry is saved. Ends with the process.
 FileDescriptor claim_recordings(std::filesystem::path const& folder);
+
+// A recording to be read by WavReader. If somebody has edited it and left it in another format, that is a copy in ours,
+// which goes with this object. Blocks like read_in() then.
+struct ReadableRecording {
+    static Result<ReadableRecording> of(std::filesystem::path const& recording);
+
+    std::filesystem::path path;
+    Registration copy {};
+};
 
 // What a recording's name says.
 struct RecordingName {

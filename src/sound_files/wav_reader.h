@@ -14,7 +14,10 @@ struct WavFormat {
     std::uint16_t channels = 0;
     std::uint16_t bits_per_sample = 0;
     bool is_float = false;
+    bool operator==(WavFormat const&) const = default;
 };
+// What WavWriter writes: every recording, unless somebody has edited it elsewhere.
+inline constexpr WavFormat recording_format { 16000, 1, 16, false };
 
 // Reads a WAV file from its beginning to its end, once: a pipe will do.
 //

@@ -138,11 +138,8 @@ struct DictationWorld {
     }
     std::size_t recordings()
     {
-        std::size_t count = 0;
-        for ([[maybe_unused]] auto const& file :
-            std::filesystem::directory_iterator { shell.find<HistoryManager>()->recordings_dir() })
-            ++count;
-        return count;
+        auto const files = list_folder(shell.find<HistoryManager>()->recordings_dir());
+        return files ? files->size() : 0;
     }
 };
 

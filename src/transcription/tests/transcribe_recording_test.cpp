@@ -52,7 +52,7 @@ namespace {
             std::string text;
         };
         auto const piece = [](int run) { return StandInEngine::transcript(fmt::format("piece {}", run)); };
-        std::optional<Thread> dictation;
+        std::optional<Thread> dictation, making_room;
         Case const cases[] = {
             { "each piece is a paragraph", piece, "piece 1\n\npiece 2\n\npiece 3\n\npiece 4" },
             { "nobody speaks in some", [&](int run) { return run % 2 ? StandInEngine::transcript(" ") : piece(run); },
@@ -76,6 +76,21 @@ namespace {
                     return piece(run);
                 },
                 "old (ostrel transcription failed: broken)" },
+            { "the text can't be saved at first",
+                [&](int run) {
+                    if (run == 4) {
+                        Database { history->db_path() }.run(
+                            "CREATE TRIGGER full BEFORE UPDATE ON transcription_history "
+                            "BEGIN SELECT raise(ABORT, 'full'); END");
+                        making_room = *start_thread("making-room", [&](auto) {
+                            while (shell.find<NoticeStore>()->notices().empty())
+                                std::this_thread::sleep_for(1ms);
+                            Database { history->db_path() }.run("DROP TRIGGER full");
+                        });
+                    }
+                    return piece(run);
+                },
+                "piece 1\n\npiece 2\n\npiece 3\n\npiece 4" },
             { "cancelled",
                 [&](int run) {
                     EXPECT_EQ(run, 1);
@@ -98,6 +113,24 @@ namespace {
             EXPECT_EQ(run(), c.text) << c.name;
         }
         EXPECT_TRUE(list_folder(history->recordings_dir())->empty());
+    }
+
+    TEST_F(RecordingJob, HearsWhatSomebodyHasEditedElsewhere)
+    {
+        // Two seconds at 8 kHz with 8 bits: silence is 128 there.
+        auto const header = std::string { "RIFF\xa4\x3e\0\0WAVEfmt \x10\0\0\0\1\0\1\0\x40\x1f\0\0\x40\x1f\0\0"
+                                          "\1\0\x08\0data\x80\x3e\0\0",
+            44 };
+        auto const recording = history->recordings_dir() / "tarvo-1.wav";
+        ASSERT_TRUE(write_file(recording, header + std::string(16'000, '\x80')));
+        engine.on_run = [](auto& request) {
+            auto const is_silent
+                = std::ranges::all_of(*request.samples, [](float sample) { return std::abs(sample) < 0.01F; });
+            return StandInEngine::transcript(
+                fmt::format("{} {}", request.samples->size(), is_silent ? "quiet" : "noise"));
+        };
+        EXPECT_EQ(run(), "32000 quiet");
+        EXPECT_EQ(list_folder(history->recordings_dir())->size(), 1U);
     }
 
     TEST_F(RecordingJob, SaysWhyItCannotBegin)
