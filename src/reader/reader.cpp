@@ -47,6 +47,9 @@ namespace {
         struct PauseForDictation {
             Sender<std::monostate> reply;
         };
+        struct Stop {
+            Sender<std::monostate> reply;
+        };
         struct Synthesized {
             Result<Sound> audio;
             std::uint64_t generation;
@@ -58,8 +61,8 @@ namespace {
         };
     }
     using ReaderCommand = std::variant<reader_command::Speak, reader_command::ToggleSelection, reader_command::Control,
-        reader_command::Invalidate, reader_command::PauseForDictation, reader_command::Synthesized,
-        reader_command::ClipEnded>;
+        reader_command::Invalidate, reader_command::PauseForDictation, reader_command::Stop,
+        reader_command::Synthesized, reader_command::ClipEnded>;
 
     // These work while something is read. Programs get their keys back afterwards.
     ShortcutBinding control_binding(char const* id, char const* keys) { return { id, "", "", keys, keys }; }
@@ -186,6 +189,12 @@ namespace {
                 m_is_reading = false;
                 hold_controls(false); // The dictation needs Escape.
             }
+            (void)command.reply.try_send({});
+        }
+
+        void handle(reader_command::Stop& command)
+        {
+            end();
             (void)command.reply.try_send({});
         }
 
@@ -421,6 +430,14 @@ namespace {
         if (auto const reader = shell.find<Reader>())
             reader->send(std::move(command));
     }
+
+    template<typename Command>
+    void send_and_wait(Reader& reader, Clock::time_point until)
+    {
+        auto [reply, done] = make_channel<std::monostate>();
+        reader.send(Command { std::move(reply) });
+        (void)done.receive(until);
+    }
 }
 
 Result<> start_reader(Shell& shell)
@@ -469,12 +486,14 @@ void invalidate_reader(Shell& shell) { send(shell, reader_command::Invalidate {}
 
 void pause_reader_for_dictation(Shell& shell)
 {
-    auto const reader = shell.find<Reader>();
-    if (!reader || !reader->is_reading())
-        return;
-    auto [reply, silent] = make_channel<std::monostate>();
-    reader->send(reader_command::PauseForDictation { std::move(reply) });
-    (void)silent.receive(Clock::in(dictation_limit));
+    if (auto const reader = shell.find<Reader>(); reader && reader->is_reading())
+        send_and_wait<reader_command::PauseForDictation>(*reader, Clock::in(dictation_limit));
+}
+
+void stop_reader(Shell& shell)
+{
+    if (auto const reader = shell.find<Reader>())
+        send_and_wait<reader_command::Stop>(*reader, Clock::never);
 }
 
 }

@@ -8,7 +8,7 @@
 #include <string_view>
 
 // Reads a text aloud, sentence by sentence, while the next ones are being made. Any thread may call these; none of them
-// waits but the last one. Problems reach the user as notices.
+// waits but the last two. Problems reach the user as notices.
 namespace sorvek {
 
 // Starts the reader. Once; before that the others do nothing.
@@ -28,5 +28,7 @@ void invalidate_reader(Shell&);
 // Call it before the microphone opens: it would hear the voice. Returns at once when nothing is read, else once it is
 // silent, after 400 ms at most.
 void pause_reader_for_dictation(Shell&);
+// Returns once nothing is read any more.
+void stop_reader(Shell&);
 
 }

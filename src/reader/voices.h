@@ -30,6 +30,6 @@ Result<> fetch_voices(std::filesystem::path const& folder, std::span<VoiceFile c
 VoiceDownloadStatus get_voice_download_status();
 void download_voices(Shell&); // Returns at once. Does nothing while one runs.
 void cancel_voice_download();
-Result<> delete_voices(Shell&); // Ends a running download first. Blocks.
+Result<> delete_voices(Shell&); // Ends a running download and the reader first. Blocks.
 
 }

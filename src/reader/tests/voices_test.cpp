@@ -1,6 +1,7 @@
 #include "src/reader/voices.h"
 
 #include "libs/platform/fake/hub.h"
+#include "libs/platform/fake/user_folders.h"
 #include "libs/platform/sha256.h"
 
 #include <gmock/gmock.h>
@@ -58,6 +59,22 @@ TEST(Voices, ArriveWholeOrNotAtAll)
     ASSERT_FALSE(fetched);
     EXPECT_EQ(fetched.error().message, "FIRST arrived damaged");
     EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
+}
+
+TEST(Voices, GoWhenTheUserDeletesThem)
+{
+    FakeUserFolders const user;
+    Shell shell;
+    std::vector<std::string> told;
+    auto const listening = shell.listen("voice-download-status", [&](auto& json) { told.push_back(json); });
+    create_directories(*voice_folder() / "onnx");
+    write_file(*voice_folder() / "onnx/tts.json", "{}").value();
+    shell.run([&] {
+        EXPECT_TRUE(delete_voices(shell));
+        shell.post_to_main([&] { shell.request_exit(0); });
+    });
+    EXPECT_FALSE(exists(*voice_folder()));
+    EXPECT_THAT(told, testing::ElementsAre(HasSubstr(R"("installed":false)")));
 }
 
 }
