@@ -74,8 +74,13 @@ private:
 //     return database.result();
 class Database {
 public:
+    enum class Access {
+        Shared,
+        Alone, // needs no files beside the database, for which a full disk has no room
+    };
     // Makes the file if there is none. Waits for so long, each time, when others write to it.
-    explicit Database(std::filesystem::path const&, std::chrono::milliseconds patience = std::chrono::seconds { 5 });
+    explicit Database(std::filesystem::path const&, std::chrono::milliseconds patience = std::chrono::seconds { 5 },
+        Access = Access::Shared);
     ~Database();
     Database(Database const&) = delete;
     Database& operator=(Database const&) = delete;
@@ -90,7 +95,8 @@ public:
     using Test = std::function<bool(std::span<std::string_view const>)>;
     void add_test(char const* name, Test);
 
-    // Malformed: the file is damaged or no database. Unavailable: locked, no room, no rights.
+    // Malformed: the file is damaged or no database. TimedOut: others held it all the time. Unavailable: no room, no
+    // rights, a fault of the disk.
     Result<> result() const;
     void fail(Error); // Ends the work for a reason of the caller's.
 

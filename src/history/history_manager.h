@@ -28,7 +28,8 @@ public:
 
     std::filesystem::path const& recordings_dir() const { return m_recordings_dir; }
     std::filesystem::path const& db_path() const { return m_db_path; }
-    // Runs statements of the caller's. They run once more when the database turns out to be damaged: on the new one.
+    // Runs statements of the caller's. They run once more when the database turns out to be damaged, on the new one,
+    // and when the disk is too full for several connections, on one that is alone.
     Result<> work_on(std::function<void(Database&)> const& statements) const;
 
     // Adds a new entry. Its id and title are made here, and come back with it.
@@ -51,6 +52,7 @@ public:
 
 private:
     HistoryManager(Shell&, std::filesystem::path recordings_dir, std::filesystem::path db_path);
+    Result<> attempt(std::function<void(Database&)> const& statements, Database::Access) const;
     void adopt_recordings() const;
 
     Shell& m_shell;
@@ -58,7 +60,8 @@ private:
     std::filesystem::path const m_db_path;
     mutable std::shared_mutex m_mutex; // Shared by who works on the database, owned by who replaces a damaged one.
     mutable int m_replacements = 0;
-    mutable std::atomic<bool> m_is_prepared = false;
+    // The file that has our tables. Another one may come to its place: the user moves it, or brings a copy back.
+    mutable std::atomic<ino_t> m_prepared_file = 0;
 };
 
 }

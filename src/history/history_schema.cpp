@@ -74,13 +74,14 @@ namespace {
     }
 }
 
-Result<> prepare_history_database(std::filesystem::path const& path, std::chrono::milliseconds patience)
+Result<> prepare_history_database(
+    std::filesystem::path const& path, std::chrono::milliseconds patience, Database::Access access)
 {
     // With a log of its own the writer and those who read, a backup say, leave each other alone. The file remembers it;
     // while somebody reads, the change waits for another start.
-    Database { path, 100ms }.run("PRAGMA journal_mode = WAL");
+    Database { path, 100ms, access }.run("PRAGMA journal_mode = WAL");
 
-    Database database { path, patience };
+    Database database { path, patience, access };
     database.run("BEGIN IMMEDIATE"); // Another process may be doing the same.
     adopt_earlier_tracking(database);
     auto const before = read_version(database);

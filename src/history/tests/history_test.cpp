@@ -223,6 +223,27 @@ namespace {
         EXPECT_TRUE(history->save_history_entry(entry_with("text")));
     }
 
+    TEST_F(History, NeedsNoRoomForFilesBesideTheDatabase)
+    {
+        run([](HistoryManager const& history) { ASSERT_TRUE(history.save_history_entry(entry_with("old"))); });
+        create_directory(folder / "history.db-shm"); // As little use as none, for which a full disk has no room.
+        run([](HistoryManager const& history) {
+            EXPECT_EQ(history.get_entry_by_id(1).value().value().transcription_text, "old");
+            EXPECT_TRUE(history.save_history_entry(entry_with("new")));
+        });
+    }
+
+    TEST_F(History, GoesOnAfterItsDatabaseWasMovedOrBroughtBack)
+    {
+        auto const history = open();
+        ASSERT_TRUE(history->save_history_entry(entry_with("old")));
+        rename(history->db_path(), folder / "moved");
+        EXPECT_TRUE(history->save_history_entry(entry_with("new")));
+        EXPECT_EQ(history->get_entry_by_id(1).value().value().transcription_text, "new");
+        rename(folder / "moved", history->db_path());
+        EXPECT_EQ(history->get_entry_by_id(1).value().value().transcription_text, "old");
+    }
+
     TEST_F(History, KeepsEntriesAndTellsPagesOfThem)
     {
         setenv("TZ", "UTC0", 1);
