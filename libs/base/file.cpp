@@ -154,4 +154,26 @@ Result<> write_new_file(std::filesystem::path const& path, std::string_view cont
     });
 }
 
+Result<> write_chosen_file(std::filesystem::path const& path, std::string_view content)
+{
+    std::error_code error;
+    auto const is_new = !exists(path, error);
+    // The system gives a new file its rights, and says whether an old one may be changed.
+    FileDescriptor const file { open(path.c_str(), O_WRONLY | O_CREAT | O_NOCTTY | O_CLOEXEC, 0666) };
+    struct stat status { };
+    if (!file || fstat(file.get(), &status) != 0)
+        return file_error("writing", path, errno);
+    if (!S_ISREG(status.st_mode)) {
+        auto const written = write_all(file.get(), content);
+        return written ? written : std::unexpected(written.error().with_context("writing " + path.string()));
+    }
+    auto const target = canonical(path, error);
+    if (error)
+        return file_error("writing", path, error.value());
+    auto written = write_file(target, content, status.st_mode & 0777);
+    if (!written && is_new)
+        remove(target, error);
+    return written;
+}
+
 }

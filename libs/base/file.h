@@ -62,6 +62,10 @@ Result<> write_file(std::filesystem::path const&, std::string_view content, mode
 // The same unless the file is there: then it fails with AlreadyExists. Of several who try, one succeeds.
 Result<> write_new_file(std::filesystem::path const&, std::string_view content, mode_t mode = 0644);
 
+// Writes a file of the user's choice, as a whole. One that is there keeps its rights, a link leads to its file, and
+// what is no plain file, such as a pipe, is written to as it is.
+Result<> write_chosen_file(std::filesystem::path const&, std::string_view content);
+
 // A free name for a copy that is to be kept: "settings.json.damaged-2025-03-05-150700".
 std::string free_name_beside(std::filesystem::path const&, std::string_view label);
 

@@ -1,8 +1,11 @@
 #include "libs/shell/gtk/gtk_dialogs.h"
 
 #include "libs/base/channel.h"
+#include "libs/base/text.h"
 #include "libs/shell/gtk/glib.h"
 #include "libs/shell/shell.h"
+
+#include <algorithm>
 
 #include <gtk/gtk.h>
 
@@ -24,6 +27,26 @@ namespace {
             gtk_file_filter_add_pattern(added, pattern.c_str());
         }
         gtk_file_chooser_add_filter(chooser, added);
+    }
+
+    // A name that ends as one type does gets the ending of the type that the user has chosen now.
+    void exchange_ending(GtkFileChooser* chooser, std::vector<FileFilter> const& filters)
+    {
+        auto* const chosen = gtk_file_chooser_get_filter(chooser);
+        GlibPtr<char> const name { gtk_file_chooser_get_current_name(chooser) };
+        if (!chosen || !name)
+            return;
+        std::filesystem::path file { name.get() };
+        auto const is_ending = [&](std::string const& extension) {
+            return equals_ignoring_ascii_case(file.extension().string(), "." + extension);
+        };
+        auto const has_ending
+            = [&](FileFilter const& filter) { return std::ranges::any_of(filter.extensions, is_ending); };
+        auto const type = std::ranges::find(filters, gtk_file_filter_get_name(chosen), &FileFilter::name);
+        if (type == filters.end() || type->extensions.empty() || has_ending(*type)
+            || std::ranges::none_of(filters, has_ending))
+            return;
+        gtk_file_chooser_set_current_name(chooser, file.replace_extension(type->extensions.front()).c_str());
     }
 
     Paths chosen_files(GtkFileChooser* chooser)
@@ -77,6 +100,11 @@ std::optional<std::filesystem::path> GtkDialogs::save_file(std::string name, std
     auto const files = ask(GTK_FILE_CHOOSER_ACTION_SAVE, filters, [&](void* chooser) {
         gtk_file_chooser_set_do_overwrite_confirmation(GTK_FILE_CHOOSER(chooser), TRUE);
         gtk_file_chooser_set_current_name(GTK_FILE_CHOOSER(chooser), name.c_str());
+        auto const on_type = [](GtkFileChooser* chooser, void*, void* filters) {
+            exchange_ending(chooser, *static_cast<std::vector<FileFilter> const*>(filters));
+        };
+        g_signal_connect(
+            chooser, "notify::filter", G_CALLBACK(+on_type), const_cast<std::vector<FileFilter>*>(&filters));
     });
     return files.empty() ? std::nullopt : std::optional { files.front() };
 }
