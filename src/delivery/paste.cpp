@@ -263,7 +263,7 @@ void paste_thread_main(Shell& shell, PasteRequest request)
 
     if (!result && result.error().kind == Error::Kind::Cancelled) {
         log_debug(actions_log_target, "Transcription operation cancelled before paste");
-        return end_dictation(shell, request.session);
+        return request.card->end();
     }
 
     auto const is_delivered = result && !is_elevated;
@@ -280,11 +280,11 @@ void paste_thread_main(Shell& shell, PasteRequest request)
         notice = failure(NoticeCode::PasteFailed);
     } else {
         log_debug(actions_log_target, "Text pasted successfully in {}", duration_text(Clock::now() - started_at));
-        if (request.session == current_dictation())
+        if (request.card->is_shown())
             clear_notice(shell, NoticeSource::Dictation);
         notice = std::move(request.warning);
     }
-    end_dictation(shell, request.session, notice);
+    request.card->end(notice);
     request.on_end(is_delivered);
 }
 

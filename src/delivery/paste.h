@@ -18,7 +18,7 @@ struct PasteRequest {
     std::move_only_function<void(bool has_arrived)> on_end;
     // What the user is told once the text has arrived: it isn't all that they wanted.
     std::optional<Notice> warning {};
-    DictationSession session = current_dictation();
+    std::shared_ptr<DictationCard> card; // shows how it went
 };
 
 // Reads the clipboard while the text is still being made, so that the delivery needn't wait. Never blocks.

@@ -5,39 +5,53 @@
 
 namespace sorvek {
 
-namespace {
-    std::atomic<DictationSession> OVERLAY_SESSION { 0 };
-}
-
-DictationSession begin_dictation(Shell& shell, DictationState state)
+void DictationCard::begin(DictationState state, DictationCard* earlier)
 {
-    auto const session = ++OVERLAY_SESSION;
-    show_dictation(shell, state);
-    return session;
+    std::lock_guard const lock { m_mutex };
+    if (m_stage != Stage::Waiting)
+        return;
+    if (earlier) {
+        std::lock_guard const its_lock { earlier->m_mutex }; // Its end, on another thread, must not hide this card.
+        earlier->m_stage = Stage::Over;
+    }
+    m_stage = Stage::Shown;
+    show_now(state);
 }
 
-DictationSession current_dictation() { return OVERLAY_SESSION; }
+void DictationCard::show(DictationState state)
+{
+    std::lock_guard const lock { m_mutex };
+    if (m_stage == Stage::Shown)
+        show_now(state);
+}
 
-void show_dictation(Shell& shell, DictationState state)
+void DictationCard::show_now(DictationState state)
 {
     static constexpr std::string_view cards[] = { "recording", "streaming", "transcribing", "processing" };
     auto const is_recording = state == DictationState::Recording || state == DictationState::Streaming;
-    set_tray_state(shell, is_recording ? TrayActivity::Recording : TrayActivity::Transcribing);
+    set_tray_state(m_shell, is_recording ? TrayActivity::Recording : TrayActivity::Transcribing);
     if (overlay_enabled())
-        show_recording_overlay(shell, cards[static_cast<int>(state)]);
+        show_recording_overlay(m_shell, cards[static_cast<int>(state)]);
 }
 
-void end_dictation(Shell& shell, DictationSession session, std::optional<Notice> const& problem)
+void DictationCard::end(std::optional<Notice> const& problem)
 {
-    auto const is_current = session == current_dictation();
-    if (is_current && problem)
-        show_overlay_notice(shell, *problem);
-    else if (is_current)
-        hide_recording_overlay(shell);
+    std::lock_guard const lock { m_mutex };
+    auto const was_shown = std::exchange(m_stage, Stage::Over) == Stage::Shown;
+    if (was_shown && problem)
+        show_overlay_notice(m_shell, *problem);
+    else if (was_shown)
+        hide_recording_overlay(m_shell);
     if (problem)
-        raise_notice(shell, *problem);
-    if (is_current)
-        set_tray_state(shell, TrayActivity::Idle);
+        raise_notice(m_shell, *problem);
+    if (was_shown)
+        set_tray_state(m_shell, TrayActivity::Idle);
+}
+
+bool DictationCard::is_shown() const
+{
+    std::lock_guard const lock { m_mutex };
+    return m_stage == Stage::Shown;
 }
 
 void tell_user(Shell& shell, Notice const& notice)

@@ -3,13 +3,6 @@
 
 namespace sorvek {
 
-// What the user sees of a dictation: the recording card, the icon in the panel, and what went wrong. Any thread;
-// nothing waits.
-//
-//     auto const dictation = begin_dictation(shell, DictationState::Recording);
-//     show_dictation(shell, DictationState::Transcribing);
-//     end_dictation(shell, dictation); // or with a notice
-
 enum class DictationState {
     Recording,
     Streaming, // records, and shows live text
@@ -17,14 +10,37 @@ enum class DictationState {
     Processing, // A language model rewrites the text.
 };
 
-// Card and icon belong to the dictation that began last. What still works for an earlier one leaves them alone.
-using DictationSession = std::uint64_t;
-DictationSession begin_dictation(Shell&, DictationState);
-DictationSession current_dictation();
+// What the user sees of one dictation: the recording card, the icon in the panel, and what went wrong. Card and icon
+// belong to the dictation that began last: what still works for an earlier one leaves them alone.
+//
+//     DictationCard card { shell };
+//     card.begin(DictationState::Recording, earlier_card);
+//     card.show(DictationState::Transcribing);
+//     card.end();                                          // or with a notice
+//
+// Any thread; nothing waits.
+class DictationCard {
+public:
+    explicit DictationCard(Shell& shell)
+        : m_shell(shell)
+    {
+    }
 
-void show_dictation(Shell&, DictationState);
-// It is over. Without a problem the card goes, else it shows that for a few seconds.
-void end_dictation(Shell&, DictationSession = current_dictation(), std::optional<Notice> const& problem = {});
+    // Takes card and icon over from the dictation that has had them. One that has ended by now takes nothing.
+    void begin(DictationState, DictationCard* earlier = nullptr);
+    void show(DictationState);
+    // The dictation is over. Without a problem the card goes, else it shows that for a few seconds.
+    void end(std::optional<Notice> const& problem = {});
+    // It has begun, and neither ended nor made way for a later one.
+    bool is_shown() const;
+
+private:
+    void show_now(DictationState);
+
+    Shell& m_shell;
+    mutable std::mutex m_mutex;
+    enum class Stage { Waiting, Shown, Over } m_stage = Stage::Waiting;
+};
 
 // Any other problem. The card shows those of a dictation or of the reader, unless a dictation needs it.
 void tell_user(Shell&, Notice const&);

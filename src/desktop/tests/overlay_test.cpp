@@ -107,17 +107,20 @@ TEST_F(OverlayWindow, BelongsToTheDictationThatBeganLast)
         std::erase_if(events, [](auto const& event) { return event.starts_with("notices-changed"); });
         return events;
     };
-    DictationSession first = 0;
+    DictationCard first { shell }, second { shell }, cancelled { shell };
     EXPECT_THAT(cards([&] {
-        first = begin_dictation(shell, DictationState::Recording);
+        first.begin(DictationState::Recording);
         tell_user(shell, model);
-        begin_dictation(shell, DictationState::Recording);
-        end_dictation(shell, first, file);
+        second.begin(DictationState::Recording, &first);
+        first.show(DictationState::Processing);
+        first.end(file);
+        cancelled.end();
+        cancelled.begin(DictationState::Recording, &second);
     }),
         testing::ElementsAre(R"(show-overlay "recording")", R"(show-overlay "recording")"));
     EXPECT_EQ(store->notices().size(), 2u);
     EXPECT_THAT(cards([&] {
-        end_dictation(shell);
+        second.end();
         tell_user(shell, file);
         tell_user(shell, model);
     }),
