@@ -52,6 +52,13 @@ test.each<[name: string, got: unknown, expected: unknown]>([
   expect(got).toBe(expected);
 });
 
+test("a model from elsewhere is known by its own languages", () => {
+  const { grading } = gradeModels([], ["en", "de"], "cpu");
+  const own = { languages: ["en"] };
+  expect([grading.grade(own, "en").label, grading.grade(own, "de").label, grading.overall(own).label]).toEqual(["?", "—", "—"]);
+  expect(grading.missing(own)).toEqual(["de"]);
+});
+
 test("English speakers get the picks that the catalog was made with", () => {
   const picks = Object.fromEntries(catalog.recommend(["en"]).flatMap(({ model, roles }) => roles.map((role) => [role, model.id])));
   expect(picks).toEqual((catalog.data as unknown as { englishPicks: object }).englishPicks);

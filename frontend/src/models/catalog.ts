@@ -44,23 +44,29 @@ export interface Pick {
   role: Role;
 }
 
+/** What is graded: a model that isn't in the catalog has languages, and nothing that was measured. */
+export interface Gradable {
+  languages: readonly string[];
+  model?: CatalogModel;
+}
+
 /** How good models are for somebody's languages on their computer. */
 export type CatalogGrading = ReturnType<typeof createGrading>;
 
 function createGrading(langs: readonly string[], tier: Tier, picks: readonly Pick[]) {
-  const missing = (model: CatalogModel) => langs.filter((language) => !supports(model, language));
+  const missing = (entry: Gradable) => langs.filter((language) => !supports(entry, language));
   return {
     langs,
     tier,
     missing,
     roleOf: (model: CatalogModel | undefined) => picks.find((pick) => pick.model === model)?.role,
-    grade(model: CatalogModel | undefined, language: string): Grade {
-      if (model && !supports(model, language)) return unsupported;
-      return (model && catalog.languageAccuracyGrade(model, language)) ?? unmeasured;
+    grade(entry: Gradable, language: string): Grade {
+      if (!supports(entry, language)) return unsupported;
+      return (entry.model && catalog.languageAccuracyGrade(entry.model, language)) ?? unmeasured;
     },
-    overall(model: CatalogModel | undefined): Grade {
-      if (model && missing(model).length > 0) return unsupported;
-      const error = model && catalog.meanError(model, langs);
+    overall(entry: Gradable): Grade {
+      if (missing(entry).length > 0) return unsupported;
+      const error = entry.model && catalog.meanError(entry.model, langs);
       return error === undefined ? unmeasured : gradeOf(error);
     },
     wait: (model: CatalogModel | undefined) => model && catalog.modelWaitSeconds(model, tier),

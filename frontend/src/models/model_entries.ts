@@ -30,7 +30,8 @@ export const quantOf = (filename: string) =>
   /[._-](IQ\d+_\w+|Q\d+(?:_\w+)?|F16|BF16|F32)\.gguf$/i.exec(filename)?.[1]!.toUpperCase();
 
 export function modelEntry(info: ModelInfo): ModelEntry {
-  const model = info.is_custom ? undefined : byRepository.get(repositoryOf(info) ?? "");
+  const isShipped = info.source === "Local" && !info.is_custom;
+  const model = isShipped ? catalog.getModel(info.id) : info.is_custom ? undefined : byRepository.get(repositoryOf(info) ?? "");
   const isLegacy = typeof info.source === "object" && "Url" in info.source;
   return {
     id: info.id,
@@ -44,7 +45,7 @@ export function modelEntry(info: ModelInfo): ModelEntry {
     kind: info.is_custom ? "custom" : isLegacy ? "legacy" : model?.curated ? "curated" : "catalog",
     model,
     isDownloaded: info.is_downloaded,
-    isShipped: info.source === "Local" && !info.is_custom,
+    isShipped,
     unsupportedFamily: info.unsupported_family,
   };
 }
@@ -58,10 +59,11 @@ export function listModels(
   { groups, grading }: Pick<ReturnType<typeof gradeModels>, "groups" | "grading">,
 ) {
   const order = [...groups.picks, ...groups.others, ...groups.partial];
-  const rank = ({ model }: ModelEntry) => {
+  const rank = (entry: ModelEntry) => {
+    const { model } = entry;
     if (!model) return 10_000;
     const place = order.indexOf(model);
-    return place >= 0 ? place : 1000 + 100 * grading.missing(model).length + (catalog.meanError(model, grading.langs) ?? 99);
+    return place >= 0 ? place : 1000 + 100 * grading.missing(entry).length + (catalog.meanError(model, grading.langs) ?? 99);
   };
   const entries = models
     .map(modelEntry)
@@ -72,7 +74,7 @@ export function listModels(
 
   const remote = entries.filter(({ isDownloaded }) => !isDownloaded);
   const curated = remote.filter(({ kind }) => kind === "curated");
-  const missesNone = ({ model }: ModelEntry) => grading.missing(model!).length === 0;
+  const missesNone = (entry: ModelEntry) => grading.missing(entry).length === 0;
   return {
     yours: entries
       .filter(({ isDownloaded }) => isDownloaded)

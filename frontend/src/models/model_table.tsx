@@ -22,7 +22,7 @@ import { Tooltip } from "../controls/tooltip";
 import { Captions, Icon, type IconNode, Languages, Search } from "../icons";
 import i18n from "../i18n";
 import { useSettings } from "../settings/store";
-import type { CatalogGrading, Role } from "./catalog";
+import type { CatalogGrading, Gradable, Role } from "./catalog";
 import { type Grade, type Letter, speedLevel, waitLimits } from "./grades";
 import { joinLanguageNames, languageName } from "./language_names";
 import type { ModelEntry } from "./model_entries";
@@ -348,7 +348,7 @@ export function ModelRow(props: ModelRowProps) {
   const { entry, selected, mark, download, slot, tail, onActivate, onKeyDown, hint, inert, onDisk } = props;
   const { grading, hasActions, highlighted, isDebugging } = useTable();
   const role = !tail && grading.roleOf(entry.model);
-  const misses = entry.model && grading.missing(entry.model).length > 0;
+  const misses = grading.missing(entry).length > 0;
   const isDimmed = misses && !onDisk && !tail;
   const line = props.line ?? (download ? downloadLine(entry, download) : entryLine(entry));
   const background = tail
@@ -444,23 +444,23 @@ const letterLooks: Record<Letter, string> = {
   none: "text-ink-3",
 };
 
-export function GradeCells({ entry: { model } }: { entry: Pick<ModelEntry, "model"> }) {
+function GradeCells({ entry }: { entry: ModelEntry }) {
   const { grading } = useTable();
-  if (hasOverall(grading)) return <AccuracyBadge grading={grading} model={model} languages={grading.langs} />;
-  return grading.langs.map((code) => <AccuracyBadge key={code} grading={grading} model={model} languages={[code]} />);
+  if (hasOverall(grading)) return <AccuracyBadge grading={grading} entry={entry} languages={grading.langs} />;
+  return grading.langs.map((code) => <AccuracyBadge key={code} grading={grading} entry={entry} languages={[code]} />);
 }
 
 interface AccuracyBadgeProps {
   grading: CatalogGrading;
-  model: ModelEntry["model"];
+  entry: Gradable;
   languages: readonly string[];
 }
 
 /** How well a model hears one language, or several together. */
 export function AccuracyBadge(props: AccuracyBadgeProps) {
-  const { grading, model, languages } = props;
+  const { grading, entry, languages } = props;
   const isOne = languages.length === 1;
-  const { letter, label }: Grade = isOne ? grading.grade(model, languages[0]!) : grading.overall(model);
+  const { letter, label }: Grade = isOne ? grading.grade(entry, languages[0]!) : grading.overall(entry);
   const isGraded = letter !== "none";
   const title = isOne
     ? t(`modelTable.rubric.${isGraded ? "gradeTitle" : "accuracyTitle"}`, { language: languageName(languages[0]!, i18n.language), grade: label })
@@ -474,9 +474,9 @@ export function AccuracyBadge(props: AccuracyBadgeProps) {
   );
 }
 
-function GradeMeaning({ grading, model, languages, letter }: AccuracyBadgeProps & { letter: Letter }) {
+function GradeMeaning({ grading, entry, languages, letter }: AccuracyBadgeProps & { letter: Letter }) {
   const join = (codes: readonly string[]) => joinLanguageNames(codes, i18n.language);
-  const missing = model ? grading.missing(model).filter((code) => languages.includes(code)) : [];
+  const missing = grading.missing(entry).filter((code) => languages.includes(code));
   const meaning =
     missing.length > 0
       ? t("modelTable.rubric.unsupported", { language: join(missing) })
@@ -490,7 +490,7 @@ function GradeMeaning({ grading, model, languages, letter }: AccuracyBadgeProps 
         languages.map((code) => (
           <p key={code} className="flex justify-between gap-4">
             <span>{languageName(code, i18n.language)}</span>
-            <span>{grading.grade(model, code).label}</span>
+            <span>{grading.grade(entry, code).label}</span>
           </p>
         ))}
     </>

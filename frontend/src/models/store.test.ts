@@ -1,6 +1,7 @@
 import { type Answer, answers, calls, program } from "../test_program";
-import { beforeAll, beforeEach, expect, test } from "vitest";
+import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { useNotices } from "../notices/store";
+import { followJobs } from "./jobs";
 import { downloadState, followModels, formatSize, useModels } from "./store";
 
 const answered = () => new Promise((done) => setTimeout(done));
@@ -19,6 +20,7 @@ const progress = (percentage: number, speed?: number) =>
 beforeAll(() => {
   answers.set("get_available_models", { value: [] });
   followModels();
+  followJobs();
 });
 beforeEach(async () => {
   answers.clear();
@@ -61,6 +63,38 @@ test.each<[name: string, operation: () => Promise<boolean>, answer: Answer, even
   expect([shown(), notices()]).toEqual(['{"state":"none"}', told]);
   const { currentModel, switching, downloadProgress } = useModels.getState();
   expect({ currentModel, switching, downloadProgress }).toEqual({ currentModel: "b", switching: [], downloadProgress: {} });
+});
+
+const { requestModel, selectModel } = useModels.getState();
+const chosenInTheTray = ["model-state-changed", { event_type: "loading_started", model_id: "c" }] as [string, unknown];
+const job = (state: string) => ["transcription-job", { entry_id: 1, status: { state } }] as [string, unknown];
+
+test.each<[name: string, before: () => unknown, arriving: string, chosen: string[]]>([
+  ["what was asked for", () => requestModel("a"), "a", ["a"]],
+  ["another was chosen since", () => [requestModel("a"), selectModel("c")], "a", ["c"]],
+  ["or in the tray", () => [requestModel("a"), send(chosenInTheTray)], "a", []],
+  ["another was asked for since", () => [requestModel("a"), requestModel("d")], "a", []],
+  ["in a page that was loaded anew", () => useModels.setState({ wanted: undefined }), "a", ["a"]],
+  ["no model to dictate with", () => useModels.setState({ wanted: undefined }), "language-detector", []],
+])("is an arrived model used? %s", async (_name, before, arriving, chosen) => {
+  answers.set("download_model", () => new Promise(() => {}));
+  before();
+  list({ is_downloaded: true });
+  await answered();
+  await send(["model-download-complete", arriving]);
+  expect(calls.filter(([name]) => name === "set_active_model").map(([, args]) => (args as { modelId: string }).modelId)).toEqual(chosen);
+});
+
+test("while a file is transcribed, a model arrives and waits", async () => {
+  answers.set("download_model", () => new Promise(() => {}));
+  await send(job("running"));
+  void requestModel("a");
+  list({ is_downloaded: true });
+  await send(["model-download-complete", "a"]);
+  expect(calls.map(([name]) => name)).toContain("download_model");
+  expect(useModels.getState().currentModel).toBe("b");
+  await send(job("finished"));
+  await vi.waitFor(() => expect(useModels.getState().currentModel).toBe("a"));
 });
 
 test("sizes have one decimal while they are small", () => {

@@ -194,7 +194,7 @@ function Card({ offer, role, grading, onSelect }: RowProps) {
           <dd className={`grid gap-x-3 gap-y-1 ${hasMany ? "grid-cols-4" : "grid-cols-3"}`}>
             {langs.map((code) => (
               <span key={code} className="flex min-w-0 items-center gap-1.5">
-                <AccuracyBadge grading={grading} model={entry.model} languages={[code]} />
+                <AccuracyBadge grading={grading} entry={entry} languages={[code]} />
                 <span className="truncate">{hasMany ? code.toUpperCase() : languageName(code, i18n.language)}</span>
               </span>
             ))}
@@ -242,9 +242,9 @@ function Line({ offer, role, grading, onSelect, isSingle }: RowProps & { isSingl
         {!isSingle && second && <span className="block truncate text-small leading-5 text-ink-2">{second}</span>}
       </span>
       {isSingle || langs.length > 3 ? (
-        <AccuracyBadge grading={grading} model={entry.model} languages={langs} />
+        <AccuracyBadge grading={grading} entry={entry} languages={langs} />
       ) : (
-        langs.map((code) => <AccuracyBadge key={code} grading={grading} model={entry.model} languages={[code]} />)
+        langs.map((code) => <AccuracyBadge key={code} grading={grading} entry={entry} languages={[code]} />)
       )}
       <SpeedBars level={speedLevel(grading.wait(entry.model))} />
       <span className="min-w-16 text-end font-ui text-xs text-ink-2 tabular-nums">

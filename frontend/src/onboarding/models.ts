@@ -27,8 +27,8 @@ export function useOfferedModels(chosen: readonly string[]) {
   return useMemo(() => {
     const offer = (id: string, entry: ModelEntry): Offer => {
       const isComing = entry.id in downloading || entry.id in verifying;
-      const understandsAll = languages.every((language) => supports(entry, language));
-      return { id, programId: entry.id, isReady: entry.isDownloaded && !isComing, isComing, understandsAll, entry };
+      const isReady = entry.isDownloaded && !isComing;
+      return { id, programId: entry.id, isReady, isComing, understandsAll: understandsAll(entry, languages), entry };
     };
     const fromCatalog = (models: typeof groups.picks) => models.map((model) => offer(model.id, modelEntry(infoFor(model)!)));
     const lists = { picks: fromCatalog(groups.picks), others: fromCatalog(groups.others), partial: fromCatalog(groups.partial) };
@@ -52,11 +52,25 @@ export function useOfferState(offer: Offer | undefined): DownloadState | { state
 
 const models = (offers: readonly Offered[]) => ({ offers, selected: useModels.getState().currentModel });
 
+const understandsAll = (entry: ModelEntry, languages: readonly string[]) => languages.every((language) => supports(entry, language));
+
+/** A chosen model that doesn't understand them all is chosen no more. */
+export function setLanguages(languages: readonly string[], offers: readonly Offer[]): void {
+  const chosen = offers.find(({ id }) => id === getOnboarding().modelId);
+  const isLost = chosen && !understandsAll(chosen.entry, languages);
+  setOnboarding({ languages, ...(isLost && { modelId: null }) });
+}
+
 /** Goes on with a model that is there and understands the user, as long as they haven't chosen one. */
 export function adoptModel(offers: readonly Offered[]): void {
   const { downloadId } = getOnboarding();
   const adopted = adopt(getOnboarding(), models(offers));
-  if (adopted !== downloadId) setOnboarding({ downloadId: adopted });
+  if (adopted !== downloadId) {
+    setOnboarding({ downloadId: adopted });
+    const { currentModel, selectModel } = useModels.getState();
+    const programId = offers.find(({ id }) => id === adopted)?.programId;
+    if (programId && programId !== currentModel) void selectModel(programId);
+  }
   if (wasInterrupted(getOnboarding(), models(offers))) setOnboarding({ downloadFailed: true });
 }
 
@@ -68,7 +82,7 @@ export function useCanTry(offers: readonly Offered[]): boolean {
 /** Downloads that are being stopped, by the program's id. */
 const stopping = new Map<string, Promise<unknown>>();
 
-/** Chooses a model and has it downloaded if need be. One that is on its way pauses: chosen again, it goes on from there. */
+/** Uses a model, which may have to be downloaded first. One that is on its way pauses: chosen again, it goes on from there. */
 export function chooseModel(id: string, offers: readonly Offered[]): void {
   const chosen = offers.find((offer) => offer.id === id);
   if (!chosen) return;
@@ -84,12 +98,12 @@ export function chooseModel(id: string, offers: readonly Offered[]): void {
       before,
       useModels.getState().cancelDownload(before).finally(() => stopping.delete(before)),
     );
-  if (stateOf(chosen.programId) === "none" || stopping.has(chosen.programId)) void download(chosen);
+  void request(chosen);
 }
 
-async function download({ id, programId }: Offered) {
-  await stopping.get(programId);
-  if (getOnboarding().downloadId !== id || (await useModels.getState().downloadModel(programId))) return;
+async function request({ id, programId }: Offered) {
+  if (stopping.has(programId)) await stopping.get(programId);
+  if (getOnboarding().downloadId !== id || (await useModels.getState().requestModel(programId))) return;
   if (!useModels.getState().getModelInfo(programId)?.is_downloaded && getOnboarding().downloadId === id)
     setOnboarding({ downloadFailed: true });
 }

@@ -65,16 +65,12 @@ function Steps({ onComplete }: { onComplete: () => void }) {
     if (!preview && offers.length > 0) adoptModel(offers);
   }, [offers.length]);
 
-  const programId = chosen?.isReady ? chosen.programId : undefined;
-  useEffect(() => {
-    const { currentModel, selectModel } = useModels.getState();
-    if (!preview && programId && programId !== currentModel) void selectModel(programId);
-  }, [programId]);
   const needsModel = step === "demo" || step === "try";
   useEffect(() => {
     // Loads it, so that the first sentence needn't wait for that.
-    const id = useModels.getState().currentModel;
-    if (needsModel && !preview && id) commands.setActiveModel(id).catch((error) => console.error("Failed to load the model:", error));
+    const { currentModel: id, switching } = useModels.getState();
+    if (needsModel && !preview && id && switching.length === 0)
+      commands.setActiveModel(id).catch((error) => console.error("Failed to load the model:", error));
   }, [needsModel]);
 
   if (!permission.isChecked) return null;
@@ -88,6 +84,7 @@ function Steps({ onComplete }: { onComplete: () => void }) {
       return (
         <WelcomeStep
           progress={progress}
+          offers={offers}
           onContinue={() => {
             if (!preview) saveLanguages();
             if (!preview) adoptModel(offers);

@@ -3,7 +3,7 @@ import { useModels } from "../models/store";
 import { getSettings } from "../settings/store";
 import { ModelStep } from "./model_step";
 import { chooseModel, useOfferedModels } from "./models";
-import { beginOnboarding, getOnboarding, resetOnboarding, setOnboarding, useOnboarding } from "./state";
+import { beginOnboarding, resetOnboarding, setOnboarding, useOnboarding } from "./state";
 
 interface ReplaceModelScreenProps {
   onBack: () => void;
@@ -23,17 +23,12 @@ export default function ReplaceModelScreen({ onBack, onComplete }: ReplaceModelS
   }, []);
 
   const chosen = models.offers.find(({ id }) => id === downloadId);
-  const switchTo = async (programId: string) => {
-    const isInUse = await useModels.getState().selectModel(programId);
-    if (getOnboarding().downloadId !== downloadId) return; // The user has chosen another one since.
-    if (!isInUse) return setOnboarding({ downloadId: null }); // The same one, chosen again, is tried again.
+  const isInUse = useModels(({ currentModel, switching }) => switching.length === 0 && currentModel === chosen?.programId);
+  useEffect(() => {
+    if (!hasBegun || !isInUse) return;
     onComplete();
     resetOnboarding();
-  };
-  const programId = hasBegun && chosen?.isReady ? chosen.programId : undefined;
-  useEffect(() => {
-    if (programId) void switchTo(programId);
-  }, [programId]);
+  }, [hasBegun, isInUse]);
 
   return hasBegun && <ModelStep models={models} onBack={onBack} onChoose={(id) => chooseModel(id, models.offers)} />;
 }

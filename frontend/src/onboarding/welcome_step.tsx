@@ -8,28 +8,27 @@ import { Wordmark } from "../controls/logo";
 import { catalog } from "../models/catalog";
 import { LanguageField, LanguageList, useLanguagePicker } from "../models/language_picker";
 import { chineseScripts, isChineseLanguage, joinLanguageNames } from "../models/languages";
-import { supports } from "../models/recommendations";
 import { getSettings, setSetting } from "../settings/store";
 import { cjkFontClass } from "../theme";
 import { Mascot } from "./mascot";
+import { type Offer, setLanguages } from "./models";
 import { OnboardingScreen, type StepProgress } from "./screen";
 import { getOnboarding, setOnboarding, useOnboarding } from "./state";
 
 let hasGreeted = false;
 
-export function WelcomeStep({ progress, onContinue }: { progress: StepProgress; onContinue: () => void }) {
+interface WelcomeStepProps {
+  progress: StepProgress;
+  offers: readonly Offer[];
+  onContinue: () => void;
+}
+
+export function WelcomeStep({ progress, offers, onContinue }: WelcomeStepProps) {
   const { t, i18n } = useTranslation();
   const languages = useOnboarding((state) => state.languages);
   const [greets] = useState(!hasGreeted);
   const wasPainted = useWasPainted();
-  const picker = useLanguagePicker({
-    languages,
-    onChange: (languages) => {
-      const model = catalog.getModel(getOnboarding().modelId ?? "");
-      const isLost = model && languages.some((language) => !supports(model, language));
-      setOnboarding({ languages, ...(isLost && { modelId: null }) });
-    },
-  });
+  const picker = useLanguagePicker({ languages, onChange: (languages) => setLanguages(languages, offers) });
   useEffect(() => {
     hasGreeted = true;
     const timer = setTimeout(() => picker.inputRef.current?.focus({ preventScroll: true }), 50);
