@@ -14,6 +14,7 @@ struct DownloadError {
         Failed,     // may go better the next time
         Stalled,    // so may this: nothing arrived any more
         Corrupt,    // the whole file came, and isn't the one that was promised
+        Changed,    // the server has another file by now: what has come of the old one is of no use
         Refused,    // this server doesn't have the file, or not for us
         Impossible, // no server can help: no room for the file, or no use for it
     };

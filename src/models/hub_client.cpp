@@ -29,20 +29,6 @@ namespace {
         std::string etag; // without quotes: the name of its blob
     };
 
-    // "W/"abc"" is abc. Empty for what can't be the name of a file.
-    std::string plain_etag(std::string_view text)
-    {
-        if (text.starts_with("W/"))
-            text.remove_prefix(2);
-        if (text.size() >= 2 && text.starts_with('"') && text.ends_with('"'))
-            text = text.substr(1, text.size() - 2);
-        bool const is_plain = text.size() <= 200 && !text.starts_with('.') && std::ranges::all_of(text, [](char c) {
-            return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '-' || c == '_'
-                || c == '.';
-        });
-        return is_plain ? std::string { text } : "";
-    }
-
     bool is_sha256(std::string_view text)
     {
         return text.size() == 64 && text.find_first_not_of("0123456789abcdef") == text.npos;
@@ -118,6 +104,8 @@ namespace {
             } else if (auto const checked = check_answer(*answer); !checked) {
                 return std::unexpected(checked.error());
             }
+            if (next.url == place.url) // Another server has ETags of its own.
+                next.etag = plain_etag(header_text(*answer, "etag"));
 
             auto const linked_etag = header_text(*answer, "x-linked-etag");
             next.size = header_number(*answer, "x-linked-size");
@@ -207,16 +195,19 @@ HubAttempt download_from_hub(HubAccess const& hub, HubFile const& wanted, int st
         return { std::unexpected(opened.error()) };
     auto& file = **opened;
     auto const size = *found->bytes.size;
-    if (file.size() > size)
+    auto const is_right = [&] { return !is_sha256(found->etag) || file.digest() == found->etag; };
+    if (file.size() > size || (file.size() == size && !is_right()))
         file.clear();
-    auto const before = file.size();
-    if (before < size) {
-        if (auto const fetched = fetch_rest_over(streams, found->bytes, file, reporter, times, stop); !fetched)
+    if (auto const before = file.size(); before < size) {
+        auto const fetched = fetch_rest_over(streams, found->bytes, file, reporter, times, stop);
+        if (!fetched && fetched.error().kind == Kind::Changed)
+            file.clear();
+        if (!fetched)
             return { fetched, file.size() - std::min(before, file.size()) };
-    }
-    if (is_sha256(found->etag) && file.digest() != found->etag) {
-        file.clear();
-        return { corrupt_download(reporter.context().model_id) };
+        if (!is_right()) {
+            file.clear();
+            return { corrupt_download(reporter.context().model_id) };
+        }
     }
     if (auto const moved = file.move_to(blob); !moved)
         return { moved };

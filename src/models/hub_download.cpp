@@ -14,8 +14,7 @@ namespace {
     using Kind = DownloadError::Kind;
 
     constexpr std::string_view log_target = "tarvo_app_lib::managers::model";
-    constexpr int max_attempts = 4;
-    constexpr std::uint64_t good_progress = 10'000'000;
+    constexpr std::uint64_t good_progress = 1'000'000;
     constexpr Clock::duration longest_pause = 60s;
 
     std::int64_t seconds(Clock::duration duration)
@@ -48,9 +47,9 @@ namespace {
         };
         log_info(log_target, "Downloading {} from {}@{} ({})", label, request.file.repo_id, request.file.revision,
             request.file.filename);
-        for (DownloadAttempt attempt;;) {
+        for (DownloadAttempt attempt { .limit = request.attempts };;) {
             log_info(log_target, "HF download attempt {}/{} for {} using {} concurrent stream(s)", attempt.number,
-                max_attempts, label, attempt.streams);
+                attempt.limit, label, attempt.streams);
             auto [result, progress] = download_from_hub(hub, request.file, attempt.streams, reporter, times, stop);
             if (result)
                 return {};
@@ -67,12 +66,12 @@ namespace {
                     "HF download attempt {}/{} stalled for {} using {} concurrent stream(s); retrying with {} "
                     "stream(s) "
                     "in {}s",
-                    attempt.number, max_attempts, label, attempt.streams, next->attempt.streams, seconds(next->pause));
+                    attempt.number, attempt.limit, label, attempt.streams, next->attempt.streams, seconds(next->pause));
             else
                 log_warn(log_target,
                     "HF download attempt {}/{} failed for {} using {} concurrent stream(s): {}; retrying with {} "
                     "stream(s) in {}s",
-                    attempt.number, max_attempts, label, attempt.streams, error.message, next->attempt.streams,
+                    attempt.number, attempt.limit, label, attempt.streams, error.message, next->attempt.streams,
                     seconds(next->pause));
             if (!wait_for(next->pause, stop))
                 return cancelled();
@@ -106,6 +105,7 @@ std::optional<NextAttempt> next_attempt(
     switch (error.kind) {
     case Kind::Cancelled:
     case Kind::Impossible:
+    case Kind::Corrupt: // Gigabytes once more, from the same server, would hardly help.
         return {};
     case Kind::Refused:
         if (progress == 0)
@@ -116,15 +116,15 @@ std::optional<NextAttempt> next_attempt(
             return {};
         break;
     case Kind::Failed:
-    case Kind::Corrupt:
+    case Kind::Changed:
         break;
     }
     int const number = went_well ? 0 : failed.number; // A long file on an unsteady line may take any number of tries.
-    if (number == max_attempts)
+    if (number == failed.limit)
         return {};
     auto const pause
         = error.retry_after ? std::min(*error.retry_after, longest_pause) : pause_unit * (1 << std::max(number, 1));
-    return NextAttempt { { number + 1, number == 0 && error.kind != Kind::Stalled ? 4 : 1 }, pause };
+    return NextAttempt { { number + 1, number == 0 && error.kind != Kind::Stalled ? 4 : 1, failed.limit }, pause };
 }
 
 DownloadResult<> download_hf_model(DownloadResult<HubAccess> const& hub, std::filesystem::path const& models_dir,
@@ -133,7 +133,9 @@ DownloadResult<> download_hf_model(DownloadResult<HubAccess> const& hub, std::fi
 {
     if (!hub)
         return std::unexpected(hub.error());
-    auto const from_hub = try_hub(*hub, request, reporter, times, stop);
+    auto from_hub = try_hub(*hub, request, reporter, times, stop);
+    if (!from_hub && from_hub.error().error.kind == Kind::Corrupt && request.mirrors.empty())
+        from_hub = try_hub(*hub, request, reporter, times, stop); // No other server has it.
     if (from_hub)
         return {};
     auto const& [error, attempts] = from_hub.error();

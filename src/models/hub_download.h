@@ -16,6 +16,7 @@ struct HubDownloadRequest {
     HubFile file;
     std::string label;                   // for the log
     std::vector<DownloadMirror> mirrors; // in order
+    int attempts = 4;                    // in a row that bring nothing
 };
 
 // Brings a file from the hub into its cache, or from a mirror into the models folder. Tries for as long as there is
@@ -27,6 +28,7 @@ DownloadResult<> download_hf_model(DownloadResult<HubAccess> const&, std::filesy
 struct DownloadAttempt {
     int number = 1;
     int streams = 4;
+    int limit = 4; // the number of the last
     bool operator==(DownloadAttempt const&) const = default;
 };
 struct NextAttempt {

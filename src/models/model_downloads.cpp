@@ -211,12 +211,14 @@ DownloadResult<> ModelManager::ensure_language_detector(DownloadProgressContext 
     if (language_detector_path())
         return {};
     DownloadReporter reporter { m_shell, std::move(context) };
-    HubDownloadRequest const request {
+    HubDownloadRequest request {
         .file = { source->repository, source->revision, source->filename },
         .label = "the language detector",
         .mirrors = direct_download_mirrors(
             source->repository, source->revision, { source->filename, source->size, source->sha256 }),
     };
+    if (reporter.context().model_id != language_detector_id)
+        request.attempts = 1; // The model that it comes along with has tries of its own.
     return download_hf_model(
         m_folders.hub ? *m_folders.hub : HubAccess::of_program(), m_folders.models_dir, request, reporter, {}, stop);
 }

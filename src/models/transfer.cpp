@@ -74,6 +74,15 @@ namespace {
         return fail(Kind::Failed, fmt::format("server advertises {} bytes, expected {}", length, expected));
     }
 
+    DownloadResult<> check_answer_for(RemoteFile const& file, HttpAnswer const& answer)
+    {
+        if (auto const checked = check_answer(answer); !checked)
+            return checked;
+        if (!file.etag.empty() && plain_etag(header_text(answer, "etag")) != file.etag)
+            return fail(Kind::Changed, "the file has changed on the server");
+        return {};
+    }
+
     // Does the request. What `head` or `data` fail with ends it, and is the result.
     DownloadResult<> receive(HttpRequest const& request, std::function<DownloadResult<>(HttpAnswer const&)> const& head,
         std::function<DownloadResult<>(std::span<char const>)> const& data, DownloadReporter& reporter,
@@ -198,7 +207,7 @@ namespace {
                 return written;
             };
             auto const head = [&](HttpAnswer const& answer) -> DownloadResult<> {
-                if (auto const checked = check_answer(answer); !checked)
+                if (auto const checked = check_answer_for(m_remote, answer); !checked)
                     return checked;
                 if (answer.status != 206) {
                     m_no_ranges = true;
@@ -257,6 +266,19 @@ std::optional<std::uint64_t> header_number(HttpAnswer const& answer, char const*
     return number(header_text(answer, name));
 }
 
+std::string plain_etag(std::string_view text)
+{
+    if (text.starts_with("W/"))
+        text.remove_prefix(2);
+    if (text.size() >= 2 && text.starts_with('"') && text.ends_with('"'))
+        text = text.substr(1, text.size() - 2);
+    bool const is_plain = text.size() <= 200 && !text.starts_with('.') && std::ranges::all_of(text, [](char c) {
+        return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '-' || c == '_'
+            || c == '.';
+    });
+    return is_plain ? std::string { text } : "";
+}
+
 DownloadResult<> check_answer(HttpAnswer const& answer)
 {
     if (answer.status / 100 != 2) {
@@ -309,7 +331,7 @@ DownloadResult<> fetch_rest(RemoteFile const& remote, ArrivingFile& file, Downlo
             file.clear();
             return fail(Kind::Failed, "server object ends before the expected size (HTTP 416)");
         }
-        if (auto const checked = check_answer(answer); !checked)
+        if (auto const checked = check_answer_for(remote, answer); !checked)
             return checked;
         // Anything but the part that we asked for is the whole file.
         bool const continues = existing > 0 && answer.status == 206;

@@ -17,6 +17,7 @@ struct RemoteFile {
     std::string url;
     std::vector<std::string> headers {};
     std::optional<std::uint64_t> size {}; // if it is known from elsewhere
+    std::string etag {};                  // If it is known, each answer must have it: files change while they arrive.
     bool has_digest = false;              // which tells whether a file that the server can't continue is whole
 };
 
@@ -39,6 +40,8 @@ DownloadError request_failure(HttpError const&, std::string_view url, Clock::dur
 // Empty when the answer has no such header. Names are in lower case.
 std::string_view header_text(HttpAnswer const&, char const* name);
 std::optional<std::uint64_t> header_number(HttpAnswer const&, char const* name);
+// "W/"abc"" is abc. Empty for what can't be the name of a file.
+std::string plain_etag(std::string_view header);
 // "bytes 100-199/1000": where it begins, and the size of the whole. Both are empty for anything else.
 struct ContentRange {
     std::optional<std::uint64_t> begin {};

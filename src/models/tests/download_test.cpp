@@ -127,6 +127,31 @@ TEST_F(Download, FillsOneFileFromSeveralStreams)
     }
 }
 
+TEST_F(Download, BeginsAnewWhenTheFileChanges)
+{
+    for (auto const size : { 4 * mb, 35 * mb }) { // over one connection, and over several
+        content.resize(size, 'x');
+        write_file(folder / "served/a.bin", content).value();
+        FakeHub const server { folder / "served", { "ok", "break:3000000", "ok", "change", "ok" } };
+        HubAccess const access { server.downloads, folder / "cache" }; // Its ETags are no digests.
+        HubDownloadRequest const request { { "org/name", "main", "a.bin" }, "a model", {} };
+        auto const result = download_hf_model(access, folder / "models", request, reporter, times, {});
+        ASSERT_TRUE(result) << result.error().message;
+        auto expected = content;
+        for (auto& byte : expected)
+            byte ^= 1;
+        EXPECT_EQ(sha256(read_file(repository() / "snapshots/main/a.bin").value()), sha256(expected)) << size;
+        fs::remove_all(repository());
+    }
+}
+
+TEST_F(Download, HasTwoTriesAtMostWhereTheDigestIsWrong)
+{
+    auto const mirrored = download({ "change" });
+    EXPECT_FALSE(mirrored);
+    EXPECT_THAT(ranges, ElementsAre("all", "mirror"));
+}
+
 TEST_F(Download, BeginsAnewWithAServerThatFellSilent)
 {
     times.silence = 2s;
@@ -194,12 +219,14 @@ TEST(DownloadAttempts, FollowFromWhatEachOneBrought)
     Case const cases[] = {
         { "failed", first, { Kind::Failed, "" }, 0, NextAttempt { second, 2s } },
         { "failed again", { 3, 1 }, { Kind::Failed, "" }, 0, NextAttempt { last, 8s } },
-        { "once too often", last, { Kind::Failed, "" }, 9'999'999, {} },
-        { "got far", last, { Kind::Failed, "" }, 10'000'000, NextAttempt { first, 2s } },
+        { "once too often", last, { Kind::Failed, "" }, 999'999, {} },
+        { "got on", last, { Kind::Failed, "" }, 1'000'000, NextAttempt { first, 2s } },
+        { "has one try", { 1, 4, 1 }, { Kind::Failed, "" }, 0, {} },
+        { "and gets on", { 1, 4, 1 }, { Kind::Failed, "" }, 1'000'000, NextAttempt { { 1, 4, 1 }, 2s } },
         { "several streams stalled", first, { Kind::Stalled, "" }, 0, NextAttempt { second, 2s } },
         { "one stream stalled", second, { Kind::Stalled, "" }, 0, {} },
         { "a closed lid", second, { Kind::Stalled, "" }, 10'000'000, NextAttempt { { 1, 1 }, 2s } },
-        { "corrupt to the end", last, { Kind::Corrupt, "" }, 0, {} },
+        { "the wrong file", first, { Kind::Corrupt, "" }, 0, {} },
         { "refused", first, { Kind::Refused, "" }, 0, {} },
         { "an expired address", first, { Kind::Refused, "" }, 1, NextAttempt { second, 2s } },
         { "no room", first, { Kind::Impossible, "" }, 10'000'000, {} },
