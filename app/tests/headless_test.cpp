@@ -59,7 +59,7 @@ TEST_F(Headless, ListsModels)
     auto const json = run({ "--list-models", "--json" });
     auto const models = parse_json<Json>(json.output);
     ASSERT_TRUE(models) << models.error().message;
-    ASSERT_EQ(models->array()->size(), 84u);
+    ASSERT_EQ(models->array()->size(), 83u);
     EXPECT_EQ((*models)[0]["accuracy_score"].number(), 0.77);
 }
 

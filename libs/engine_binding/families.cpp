@@ -15,6 +15,8 @@ bool can_run_family(std::string_view architecture)
 
 std::string unsupported_family_text(std::string_view architecture)
 {
+    if (architecture == "whisper")
+        return "Sorvek can't read this kind of Whisper file";
     return fmt::format("Sorvek's engine can't run {} models yet", architecture);
 }
 

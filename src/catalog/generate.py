@@ -236,7 +236,7 @@ MODELS = [
           "en es fr de it pt nl pl ru uk tr ar hi zh ja ko vi id da fi no bn mr", role="turn",
           about="Knows when a speaker has finished"),
     model("Voxtral-Small-24B-2507", "Voxtral Small 24B", "voxtral", 24300, VOXTRAL, 3.7, speed=None, bf16=True),
-    model("whisper-base", "Whisper Base", "whisper", 74, WHISPER, 9.4, abroad=17),
+    model("whisper-base", "Whisper Base", "whisper", 74, WHISPER.removesuffix(" yue"), 9.4, abroad=17),
     model("whisper-base.en", "Whisper Base English", "whisper", 74, "en", 8.6, translates=None),
     model("whisper-large", "Whisper Large", "whisper", 1543, WHISPER, 4.9, abroad=5.8),
     model("whisper-large-v2", "Whisper Large V2", "whisper", 1543, WHISPER, 4.6, abroad=5.2),

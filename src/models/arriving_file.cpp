@@ -127,9 +127,9 @@ DownloadResult<> ArrivingFile::append(std::span<char const> piece)
 DownloadResult<> ArrivingFile::check_family()
 {
     auto const family = read_model_family(m_path);
-    if (family && !can_run_family(*family)) {
+    if (family && !family->can_run) {
         clear();
-        return fail(Kind::Impossible, unsupported_family_text(*family));
+        return fail(Kind::Impossible, unsupported_family_text(family->name));
     }
     m_next_look = family || m_size >= last_look ? never : std::max(first_look, 2 * m_size);
     return {};

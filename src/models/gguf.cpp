@@ -2,6 +2,7 @@
 
 #include "libs/base/file.h"
 #include "libs/base/text.h"
+#include "libs/engine_binding/families.h"
 
 #include <algorithm>
 #include <array>
@@ -229,25 +230,28 @@ std::optional<GgufMetadata> read_gguf_metadata(std::filesystem::path const& path
     return metadata;
 }
 
-std::optional<std::string> read_model_family(std::filesystem::path const& path)
+std::optional<ModelFamily> read_model_family(std::filesystem::path const& path)
 {
     HeadReader head { path };
     auto const magic = head.take(4);
-    if (magic == "lmgg") // the format before GGUF, with fixed fields that name no family
-        return "ggml";
+    if (magic == "lmgg") // Whisper's form before GGUF, which had fixed fields
+        return ModelFamily { "whisper", false };
     if (magic != "GGUF")
         return std::nullopt;
+    std::optional<std::string> name;
+    bool is_for_us = false; // The files that tools/convert_whisper.py makes say their width.
     for (auto entries = read_entry_count(head); entries > 0 && head.ok(); --entries) {
         auto const key = head.text();
         auto const type = head.number<ValueType>();
-        if (key != "general.architecture") {
+        if (key == "general.architecture")
+            name = head.text_or_skip(type);
+        else
             head.skip(type);
-            continue;
-        }
-        auto family = head.text_or_skip(type);
-        return head.ok() ? family : std::nullopt;
+        is_for_us |= key == "whisper.width";
+        if (head.ok() && name && (name != "whisper" || is_for_us))
+            return ModelFamily { *name, can_run_family(*name) };
     }
-    return std::nullopt;
+    return head.ok() && name ? std::optional { ModelFamily { *name, false } } : std::nullopt;
 }
 
 }

@@ -29,8 +29,12 @@ enum class GgufWanted {
 // damaged, cut off inside its head, or something else.
 std::optional<GgufMetadata> read_gguf_metadata(std::filesystem::path const&, GgufWanted = GgufWanted::AnyModel);
 
-// The family that decides whether the engine can run the model. The first bytes of a file are mostly enough. Gives
-// nothing for a file that doesn't say it, or not yet.
-std::optional<std::string> read_model_family(std::filesystem::path const&);
+struct ModelFamily {
+    std::string name;
+    bool can_run = false; // with this engine. Whisper's weights come in several forms, and it reads one.
+    bool operator==(ModelFamily const&) const = default;
+};
+// The first bytes of a file are mostly enough. Gives nothing for a file that doesn't say its family, or not yet.
+std::optional<ModelFamily> read_model_family(std::filesystem::path const&);
 
 }

@@ -1,7 +1,6 @@
 #include "src/models/model_manager.h"
 
 #include "libs/base/log.h"
-#include "libs/engine_binding/families.h"
 #include "libs/platform/folders.h"
 #include "libs/shell/shell.h"
 #include "src/catalog/catalog.h"
@@ -22,6 +21,7 @@ namespace {
     namespace fs = std::filesystem;
 
     constexpr std::string_view log_target = "tarvo_app_lib::managers::model";
+    constexpr std::string_view former_shipped_model_id = "english-small"; // until what ships now took its place
 
     bool is_there(fs::path const& path)
     {
@@ -59,16 +59,25 @@ namespace {
         return models;
     }
 
-    ModelTable known_models()
+    ModelTable known_models(bool has_shipped_model)
     {
         ModelTable table;
         for (auto& model : legacy_models())
             table.emplace(model.id, std::move(model));
         std::size_t seeded = 0;
-        for (auto const& entry : catalog_model_table())
-            seeded += table.emplace(entry.id, model_info_from_catalog(entry, entry.default_file(), false)).second;
+        for (auto const& entry : catalog_model_table()) {
+            if (!has_shipped_model || entry.catalog_id != shipped_model_id)
+                seeded += table.emplace(entry.id, model_info_from_catalog(entry, entry.default_file(), false)).second;
+        }
         log_info(log_target, "Seeded {} catalog model(s) into the registry", seeded);
         return table;
+    }
+
+    void remove_dead_link(fs::path const& path)
+    {
+        std::error_code error;
+        if (fs::is_symlink(path, error) && !is_there(path) && fs::remove(path, error))
+            log_info(log_target, "Removed {}, which led nowhere", path.string());
     }
 
     // Makes a file of the program's own appear in the models folder.
@@ -128,7 +137,8 @@ Result<std::shared_ptr<ModelManager>> ModelManager::create(
     manager->m_end_of_downloads = shell.at_end([manager = manager.get()] { manager->m_downloads.cancel_all(); });
     for (auto const* name : { "ggml-small.bin", shipped_model_filename.data() })
         provide_file(manager->m_folders.shipped / name, manager->m_folders.models_dir / name);
-    manager->m_available_models = known_models();
+    remove_dead_link(manager->m_folders.models_dir / fmt::format("{}.gguf", former_shipped_model_id));
+    manager->m_available_models = known_models(is_there(manager->m_folders.models_dir / shipped_model_filename));
     manager->discover(manager->m_available_models, "Failed to discover custom models: {}");
     manager->refresh_download_state();
     manager->auto_select_model();
@@ -269,7 +279,7 @@ std::optional<std::string> ModelManager::unsupported_family(ModelInfo const& mod
             path = std::move(*cached);
     }
     auto family = read_model_family(path);
-    return family && !can_run_family(*family) ? std::move(family) : std::nullopt;
+    return family && !family->can_run ? std::optional { std::move(family->name) } : std::nullopt;
 }
 
 void ModelManager::refresh_download_state()
@@ -309,21 +319,22 @@ void ModelManager::refresh_download_state()
 void ModelManager::auto_select_model()
 {
     auto const selected = selected_model();
-    auto const models = get_available_models();
+    auto models = get_available_models();
+    auto const can_use = [](ModelInfo const& model) { return model.is_downloaded && !model.unsupported_family; };
     auto const usable = [&] {
         auto const retired = std::ranges::find(retired_models(), selected, &RetiredModelEntry::id);
         if (retired != retired_models().end() && any_model_file_exists(m_folders.models_dir, retired->files))
             return true;
-        return std::ranges::any_of(
-            models, [&](auto const& model) { return model.id == selected && model.is_downloaded; });
+        return std::ranges::any_of(models, [&](auto const& model) { return model.id == selected && can_use(model); });
     };
     if (!selected.empty() && usable())
         return;
     if (!selected.empty())
         log_info(log_target, "Selected model '{}' is not available on disk; clearing selection", selected);
 
-    auto const first = std::ranges::find_if(
-        models, [](auto const& model) { return model.is_downloaded && !model.unsupported_family; });
+    if (selected == former_shipped_model_id)
+        std::ranges::stable_partition(models, [](auto const& model) { return model.id == shipped_model_id; });
+    auto const first = std::ranges::find_if(models, can_use);
     auto const chosen = first == models.end() ? "" : first->id;
     if (chosen == selected)
         return;

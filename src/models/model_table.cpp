@@ -120,6 +120,7 @@ CatalogModelEntry build_catalog_model_entry(CatalogModel const& model, ModelResu
 {
     CatalogModelEntry entry {
         .source = { model.repository, model.revision },
+        .catalog_id = model.id,
         .id = {},
         .name = model.name,
         .description = model.description.empty() ? describe(model) : model.description,
@@ -180,6 +181,12 @@ std::vector<CatalogModelEntry> const& catalog_model_table()
         return entries;
     }();
     return table;
+}
+
+CatalogModelEntry const* find_catalog_model(std::string_view catalog_id)
+{
+    auto const found = std::ranges::find(catalog_model_table(), catalog_id, &CatalogModelEntry::catalog_id);
+    return found == catalog_model_table().end() ? nullptr : &*found;
 }
 
 std::uint32_t catalog_position(std::string_view model_id)

@@ -25,6 +25,7 @@ struct CatalogModelFile {
 // One speech model of the catalog, with the scores that it is ranked by.
 struct CatalogModelEntry {
     HuggingFaceSource source;
+    std::string catalog_id;
     std::string id; // repository, "/" and name of the default file
     std::string name;
     std::string description;
@@ -40,6 +41,7 @@ struct CatalogModelEntry {
     CatalogModelFile const* find_file(std::string_view filename) const;
 };
 std::vector<CatalogModelEntry> const& catalog_model_table();                           // in the catalog's order
+CatalogModelEntry const* find_catalog_model(std::string_view catalog_id);              // Null if there is none.
 CatalogModelEntry build_catalog_model_entry(CatalogModel const&, ModelResults const*); // The results may be null.
 
 // Where a model stands in the list, the first place being the lowest number. Every model that isn't featured gives the

@@ -63,9 +63,10 @@ namespace {
         if (filename == shipped_model_filename) {
             model.description = "Comes with Sorvek";
             model.is_custom = false;
-            // Ahead of files that other programs left, so that it is the one a new user starts with.
-            model.accuracy_score = 0.5F;
-            model.speed_score = 0.9F;
+            if (auto const* same = find_catalog_model(shipped_model_id)) {
+                model.accuracy_score = same->accuracy_score;
+                model.speed_score = same->speed_score;
+            }
         }
         return model;
     }

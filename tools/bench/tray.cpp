@@ -20,8 +20,7 @@ static void tray_view_and_menu(benchmark::State& state)
         for (char second = 'a'; second < 'k'; ++second)
             languages.push_back({ first, second });
     for (int i = 0; i < 100; ++i)
-        GgufFile()
-            .text("general.architecture", "whisper")
+        GgufFile::whisper()
             .texts("general.languages", languages)
             .write(folders.models_dir / fmt::format("model-{}.gguf", i));
     Shell shell;

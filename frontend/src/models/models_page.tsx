@@ -120,6 +120,9 @@ function RescanButton() {
 
 const { t } = i18n; // As in the table: no hook for each row.
 
+/** Of Whisper's files, the engine reads those in one form. */
+const refusal = (family: string) => (family === "whisper" ? t("settings.models.cannotRead") : t("settings.models.cannotRun", { family }));
+
 const Row = memo(function Row({ entry }: { entry: ModelEntry }) {
   const { id, name, isShipped, unsupportedFamily } = entry;
   const download = useDownloadState(id);
@@ -166,7 +169,7 @@ const Row = memo(function Row({ entry }: { entry: ModelEntry }) {
   const lockedLine = isLocked && (state === "active" || wasRefused || isNext) && t("modelSelector.lockedWhileTranscribing");
   const lines = {
     active: lockedLine,
-    ready: unsupportedFamily !== null ? t("settings.models.cannotRun", { family: unsupportedFamily }) : lockedLine,
+    ready: unsupportedFamily === null ? lockedLine : refusal(unsupportedFamily),
     loading: t("settings.models.loading"),
     downloading: isNext && t("settings.models.downloadingThenUse", { percent: Math.round(percent), total }),
     checking: undefined,

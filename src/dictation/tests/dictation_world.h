@@ -63,7 +63,7 @@ struct DictationWorld {
         shell.manage(simulator ? simulator : std::make_shared<FakeInputSimulator>(field));
         shell.manage<Clipboard>(std::make_shared<FakeClipboard>(field));
         ModelFolders const folders { user.path() / "models", user.path() / "resources", {} };
-        GgufFile().text("general.architecture", "whisper").write(folders.models_dir / "model.gguf");
+        GgufFile::whisper().write(folders.models_dir / "model.gguf");
         shell.manage(*ModelManager::create(shell, ModelManager::Selection::Stored, folders));
         auto const transcription = *TranscriptionManager::create(shell, shell.find<ModelManager>(), engine.start());
         shell.manage(transcription);

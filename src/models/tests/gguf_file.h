@@ -8,12 +8,18 @@
 
 // Writes heads of GGUF files for the tests.
 //
-//     GgufFile().text("general.architecture", "whisper").write(folder / "a.gguf");
+//     GgufFile().text("general.architecture", "parakeet").write(folder / "a.gguf");
 class GgufFile {
 public:
     explicit GgufFile(std::uint32_t version = 3)
         : m_version(version)
     {
+    }
+
+    // One that the engine could run, if it had weights.
+    static GgufFile whisper()
+    {
+        return GgufFile().text("general.architecture", "whisper").entry("whisper.width", 4, bytes<std::uint32_t>(64));
     }
 
     GgufFile& entry(std::string_view key, std::uint32_t type, std::string_view value)

@@ -19,7 +19,7 @@ protected:
         shell.manage(fake_settings_store());
         shell.manage(std::make_shared<NoticeStore>());
         for (auto const* name : { "first.gguf", "second.gguf" })
-            GgufFile().text("general.architecture", "whisper").write(folders.models_dir / name);
+            GgufFile::whisper().write(folders.models_dir / name);
         choose("first");
         manager = TranscriptionManager::create(
             shell, *ModelManager::create(shell, ModelManager::Selection::Stored, folders), engine.start())
