@@ -11,6 +11,11 @@ namespace {
     {
         using enum AudioIoErrorKind;
         switch (static_cast<std::uint32_t>(failure)) {
+        case 0x80070005:
+            return PermissionDenied;
+        case 0x80070490: // The endpoint is gone, or the sound server has begun anew.
+        case 0x88890026: // resources
+            return StreamInvalidated;
         case 0x88890001: // not initialized
         case 0x88890002: // already initialized
         case 0x88890003: // wrong kind of endpoint
@@ -30,8 +35,6 @@ namespace {
             return UnsupportedConfig;
         case 0x88890010:
             return HostUnavailable;
-        case 0x88890026:
-            return StreamInvalidated;
         default:
             return Unclassified;
         }
@@ -76,20 +79,18 @@ std::string_view description(AudioIoErrorKind kind)
 
 std::string error_text(AudioIoError const& error)
 {
-    return error.message.value_or(std::string { description(error.kind) });
+    if (!error.failure)
+        return error.message.value_or(std::string { description(error.kind) });
+    auto const failure = audio_failure_text(*error.failure);
+    return error.message ? fmt::format("{}: {}", *error.message, failure) : failure;
 }
 
-AudioIoError error_of(AudioFailure failure)
-{
-    auto const code = std::to_underlying(failure);
-    auto const sentence = audio_failure_sentence(failure).value_or(
-        fmt::format("OS Error {} (FormatMessageW() returned error 317)", code));
-    return { kind_of(failure), fmt::format("{} (os error {})", sentence, code) };
-}
+AudioIoError error_of(AudioFailure failure) { return { .kind = kind_of(failure), .failure = failure }; }
 
 AudioIoError error_with_context(std::string_view context, AudioIoError const& error)
 {
-    return { error.kind, fmt::format("{}: {}", context, error_text(error)) };
+    auto message = error.message ? fmt::format("{}: {}", context, *error.message) : std::string { context };
+    return { error.kind, std::move(message), error.failure };
 }
 
 AudioIoError error_with_context(std::string_view context, AudioFailure failure)

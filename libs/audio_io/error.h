@@ -23,19 +23,18 @@ enum class AudioIoErrorKind : std::uint8_t {
 };
 std::string_view description(AudioIoErrorKind); // one or two sentences for the user
 
-// Every failure of recording from a device.
+// Every failure of recording from a device. The kind alone decides what follows from it.
 struct AudioIoError {
     AudioIoErrorKind kind;
-    std::optional<std::string> message {}; // Empty where the kind says everything.
+    std::optional<std::string> message {};  // what was being done, or what was wrong with it
+    std::optional<AudioFailure> failure {}; // what the system answered
     bool operator==(AudioIoError const&) const = default;
 };
-std::string error_text(AudioIoError const&);
+std::string error_text(AudioIoError const&); // for logs
 
 template<typename T = void>
 using AudioIoResult = std::expected<T, AudioIoError>;
 
-// The message always ends with the number, from which readers tell what the kind leaves open:
-// "Access is denied. (os error -2147024891)".
 AudioIoError error_of(AudioFailure);
 
 // The failure with what was being done put in front.

@@ -31,12 +31,9 @@ enum class AudioFailure : std::int32_t {
 template<typename T = void>
 using AudioResult = std::expected<T, AudioFailure>;
 
-// The system's own sentence: "Access is denied." Empty for what audio_failure_reason explains better, and for numbers
-// that the system doesn't know.
-std::optional<std::string> audio_failure_sentence(AudioFailure);
-// "the device was removed or disabled (AUDCLNT_E_DEVICE_INVALIDATED, 0x88890004)", for the few that users meet.
-std::optional<std::string> audio_failure_reason(AudioFailure);
-// Whichever of them there is, for logs.
+// For the user: "the device was removed or disabled".
+std::string audio_failure_reason(AudioFailure);
+// For logs: "the device was removed or disabled (AUDCLNT_E_DEVICE_INVALIDATED, 0x88890004)".
 std::string audio_failure_text(AudioFailure);
 
 enum class AudioFlow { Input, Output };

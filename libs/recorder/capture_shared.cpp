@@ -13,32 +13,29 @@ Error recorder_error_with_context(
     return error;
 }
 
-Error classify_stream_error(CaptureBackend& backend, CaptureShared const& shared, CaptureBackendError report)
+Error classify_stream_error(CaptureBackend& backend, CaptureShared const& shared, AudioIoError report)
 {
     auto const kind = [&] {
-        switch (report.error_class) {
-        case BackendErrorClass::StreamInvalidated:
-        case BackendErrorClass::DeviceChanged:
+        switch (report.kind) {
+        case audio_io::AudioIoErrorKind::StreamInvalidated:
+        case audio_io::AudioIoErrorKind::DeviceChanged:
+        case audio_io::AudioIoErrorKind::HostUnavailable:
             return RecorderErrorKind::StreamInvalidated;
-        case BackendErrorClass::PermissionDenied:
+        case audio_io::AudioIoErrorKind::PermissionDenied:
             return RecorderErrorKind::PermissionDenied;
-        case BackendErrorClass::DeviceUnavailable: {
+        case audio_io::AudioIoErrorKind::DeviceNotAvailable: {
             // A device also vanishes when the user takes the microphone away from programs.
             auto const denied
                 = !backend.requires_consent_check() && backend.microphone_consent() == MicrophoneConsent::Denied;
             return denied ? RecorderErrorKind::PermissionDenied : RecorderErrorKind::DeviceLost;
         }
-        case BackendErrorClass::DeviceBusy:
-        case BackendErrorClass::UnsupportedFormat:
-        case BackendErrorClass::Xrun:
-        case BackendErrorClass::RealtimeDenied:
-        case BackendErrorClass::Other:
+        default:
             return RecorderErrorKind::Backend;
         }
-        std::unreachable();
     }();
     auto error = recorder_error_with_context(shared, kind, std::move(report.message));
-    return kind == RecorderErrorKind::PermissionDenied ? with_microphone_privacy_hint(std::move(error)) : error;
+    error.failure = report.failure;
+    return error;
 }
 
 Error record_failure(CaptureShared& shared, Error error)

@@ -1,5 +1,6 @@
 #include "libs/recorder/error.h"
 
+#include "libs/base/text.h"
 #include "libs/platform/audio_names.h"
 
 #include <iterator>
@@ -38,7 +39,7 @@ namespace {
         case NoAudio:
             return { "NoAudio", "the input device never delivered audio", "never delivered audio" };
         case DeviceLost:
-            return { "DeviceLost", "the input device disconnected", "disconnected" };
+            return { "DeviceLost", "the input device was disconnected", "was disconnected" };
         case StreamInvalidated:
             return { "StreamInvalidated", "the input stream was invalidated", "stream was invalidated" };
         case Stalled:
@@ -61,6 +62,11 @@ namespace {
         }
         std::unreachable();
     }
+
+    std::string privacy_hint()
+    {
+        return fmt::format("microphone access is denied for desktop apps ({})", audio_names.microphone_privacy);
+    }
 }
 
 std::string_view recorder_error_kind_name(RecorderErrorKind kind) { return texts_of(kind).name; }
@@ -76,40 +82,45 @@ std::string recorder_error_message(Error const& error)
         message = texts.alone;
     if (error.elapsed)
         fmt::format_to(out, " {:.1f} s into the stream", std::chrono::duration<double> { *error.elapsed }.count());
+    if (error.kind == RecorderErrorKind::PermissionDenied)
+        fmt::format_to(out, ": {}", privacy_hint());
     if (error.detail)
         fmt::format_to(out, ": {}", *error.detail);
+    if (error.failure)
+        fmt::format_to(out, ": {}", audio_failure_text(*error.failure));
     return message;
 }
 
-Error with_microphone_privacy_hint(Error error)
+std::string recorder_error_for_user(Error const& error)
 {
-    auto hint = fmt::format("microphone access is denied for desktop apps ({})", audio_names.microphone_privacy);
-    error.detail = error.detail ? fmt::format("{}: {}", hint, *error.detail) : std::move(hint);
-    return error;
+    using enum RecorderErrorKind;
+    auto const device = error.device ? error.device->name : "The microphone";
+    if (error.kind == PermissionDenied)
+        return fmt::format("{}: {}", device, privacy_hint());
+    if (error.kind == Backend || error.kind == StreamInvalidated)
+        return fmt::format("{} does not work{}", device,
+            error.failure ? fmt::format(": {}", audio_failure_reason(*error.failure)) : "");
+    auto const texts = texts_of(error.kind);
+    if (error.device && !texts.after_device.empty())
+        return fmt::format("{} {}", device, texts.after_device);
+    return to_upper(texts.alone.substr(0, 1)).append(texts.alone.substr(1));
 }
 
-Error recorder_error_from_backend(CaptureBackendError error, std::optional<InputDevice> device)
+Error recorder_error_from_backend(AudioIoError error, std::optional<InputDevice> device)
 {
     auto const kind = [&] {
-        switch (error.error_class) {
-        case BackendErrorClass::DeviceUnavailable:
+        switch (error.kind) {
+        case audio_io::AudioIoErrorKind::DeviceNotAvailable:
             return RecorderErrorKind::DeviceUnavailable;
-        case BackendErrorClass::DeviceBusy:
+        case audio_io::AudioIoErrorKind::DeviceBusy:
             return RecorderErrorKind::DeviceBusy;
-        case BackendErrorClass::PermissionDenied:
+        case audio_io::AudioIoErrorKind::PermissionDenied:
             return RecorderErrorKind::PermissionDenied;
-        case BackendErrorClass::UnsupportedFormat:
-        case BackendErrorClass::StreamInvalidated:
-        case BackendErrorClass::DeviceChanged:
-        case BackendErrorClass::Xrun:
-        case BackendErrorClass::RealtimeDenied:
-        case BackendErrorClass::Other:
+        default:
             return RecorderErrorKind::Backend;
         }
-        std::unreachable();
     }();
-    Error result { .kind = kind, .device = std::move(device), .detail = std::move(error.message) };
-    return kind == RecorderErrorKind::PermissionDenied ? with_microphone_privacy_hint(std::move(result)) : result;
+    return { .kind = kind, .device = std::move(device), .detail = std::move(error.message), .failure = error.failure };
 }
 
 }

@@ -30,20 +30,21 @@ struct Error {
     std::optional<InputDevice> device {};               // the one that was open
     std::optional<std::chrono::nanoseconds> elapsed {}; // since its stream started
     std::optional<std::string> detail {};
+    std::optional<AudioFailure> failure {}; // what the system answered
 
     bool operator==(Error const&) const = default;
 };
 
-// For the user, as one sentence: "TestMic (PulseAudio) disconnected 12.3 s into the stream: the device was removed".
+// For logs, with all that is known: "TestMic (PulseAudio) was disconnected 12.3 s into the stream: the device was
+// removed or disabled (AUDCLNT_E_DEVICE_INVALIDATED, 0x88890004)".
 std::string recorder_error_message(Error const&);
+// For the user: "TestMic was disconnected".
+std::string recorder_error_for_user(Error const&);
 
 // Told of the first failure of an open capture, on a thread of its own: it may take its time.
 using FailureHandler = std::move_only_function<void(Error)>;
 
-// The failure with the way to the system's privacy settings before its detail. For every PermissionDenied.
-Error with_microphone_privacy_hint(Error);
-
 // The failure of listing, opening or starting a device, with `device` where one was open already.
-Error recorder_error_from_backend(CaptureBackendError, std::optional<InputDevice> device);
+Error recorder_error_from_backend(AudioIoError, std::optional<InputDevice> device);
 
 }

@@ -9,14 +9,14 @@ namespace {
     constexpr std::size_t longest_chunk = 10; // seconds
     constexpr std::size_t ring_length = 2;    // seconds: so far may the delivery thread fall behind
 
-    void report_stream_error(CaptureShared& shared, CaptureBackendError error)
+    void report_stream_error(CaptureShared& shared, AudioIoError error)
     {
-        switch (error.error_class) {
-        case BackendErrorClass::Xrun:
+        switch (error.kind) {
+        case audio_io::AudioIoErrorKind::Xrun:
             if (shared.callbacks > 0) // What is lost before the first audio is missed by nobody.
                 ++shared.xruns;
             return;
-        case BackendErrorClass::RealtimeDenied:
+        case audio_io::AudioIoErrorKind::RealtimeDenied:
             return;
         default:
             (void)shared.device_control.send({ DeviceControl::BackendError { std::move(error) } });
@@ -37,8 +37,7 @@ std::expected<CapturePipeline, Error> open_capture_pipeline(CaptureBackend& back
     };
 
     if (backend.requires_consent_check() && backend.microphone_consent() == MicrophoneConsent::Denied)
-        return std::unexpected(
-            with_microphone_privacy_hint(recorder_error_with_context(*shared, RecorderErrorKind::PermissionDenied)));
+        return std::unexpected(recorder_error_with_context(*shared, RecorderErrorKind::PermissionDenied));
 
     auto const format = (*opened)->stream_format();
     if (format.channels == 0 || format.sample_rate == 0)
@@ -72,7 +71,7 @@ std::expected<CapturePipeline, Error> open_capture_pipeline(CaptureBackend& back
     auto stream = (*opened)->start_capture_stream(
         [writer = CaptureWriter { std::move(ring), shared, selection, format.channels }](
             CaptureSamples samples) mutable { writer.push_capture_frames(samples); },
-        [shared](CaptureBackendError error) { report_stream_error(*shared, std::move(error)); });
+        [shared](AudioIoError error) { report_stream_error(*shared, std::move(error)); });
     if (!stream)
         return std::unexpected(recorder_error_from_backend(std::move(stream.error()), device));
     shared->stream_start.set(Clock::now());

@@ -141,8 +141,8 @@ std::expected<void, Recorder::RefusedStart> Recorder::start_recording(std::uniqu
     if (auto const* const failure = m_shared->failure.get())
         return refuse(*failure);
     if (m_backend->requires_consent_check() && m_backend->microphone_consent() == MicrophoneConsent::Denied)
-        return refuse(record_failure(*m_shared,
-            with_microphone_privacy_hint(recorder_error_with_context(*m_shared, RecorderErrorKind::PermissionDenied))));
+        return refuse(
+            record_failure(*m_shared, recorder_error_with_context(*m_shared, RecorderErrorKind::PermissionDenied)));
 
     DeliveryCommand command { DeliveryCommand::Start { std::move(sink), Clock::now() } };
     if (!m_delivery.send(std::move(command))) {

@@ -1,4 +1,5 @@
 #pragma once
+#include "libs/audio_io/error.h"
 #include "libs/recorder/consent.h"
 
 #include <chrono>
@@ -81,30 +82,12 @@ struct InputDevice {
     bool operator==(InputDevice const&) const = default;
 };
 
-enum class BackendErrorClass : std::uint8_t {
-    DeviceUnavailable, // no such device, or it is gone
-    DeviceBusy,
-    PermissionDenied,
-    UnsupportedFormat,
-    StreamInvalidated, // the stream must be built anew, or the sound system went away
-    DeviceChanged,     // the platform moved the stream to another device
-    Xrun,              // audio was lost between the device and the callback
-    RealtimeDenied,
-    Other,
-};
-
-struct CaptureBackendError {
-    std::string message;
-    BackendErrorClass error_class = BackendErrorClass::Other;
-    bool operator==(CaptureBackendError const&) const = default;
-};
-
-template<typename T>
-using BackendResult = std::expected<T, CaptureBackendError>;
+using audio_io::AudioIoError;
+using audio_io::AudioIoResult;
 
 // Both run on the platform's capture thread, one call at a time. Neither blocks.
 using DataCallback = std::move_only_function<void(CaptureSamples)>;
-using ErrorCallback = std::move_only_function<void(CaptureBackendError)>;
+using ErrorCallback = std::move_only_function<void(AudioIoError)>;
 
 // A running stream. Its end stops the stream; once it is destroyed no callback runs or will run, and both are gone.
 class CaptureStreamHandle {
@@ -112,7 +95,7 @@ public:
     virtual ~CaptureStreamHandle() = default;
     virtual void set_active(bool) = 0;
     // A failure that the stream did not tell through its error callback.
-    virtual std::optional<CaptureBackendError> poll_error() = 0;
+    virtual std::optional<AudioIoError> poll_error() = 0;
 };
 
 class OpenedCaptureDevice {
@@ -121,7 +104,7 @@ public:
     virtual InputDevice const& device() const = 0;
     virtual CaptureStreamFormat stream_format() const = 0; // The stream delivers exactly this.
     // Once at most; the opened device is of no use afterwards. A failed start has released both callbacks.
-    virtual BackendResult<std::unique_ptr<CaptureStreamHandle>> start_capture_stream(DataCallback, ErrorCallback) = 0;
+    virtual AudioIoResult<std::unique_ptr<CaptureStreamHandle>> start_capture_stream(DataCallback, ErrorCallback) = 0;
 };
 
 // The recorder's only view of the platform's microphones. Any thread may call it, several at once, and every call may
@@ -129,9 +112,9 @@ public:
 class CaptureBackend {
 public:
     virtual ~CaptureBackend() = default;
-    virtual BackendResult<std::vector<InputDevice>> list_input_devices() = 0;
+    virtual AudioIoResult<std::vector<InputDevice>> list_input_devices() = 0;
     // Without an id: the system's default microphone.
-    virtual BackendResult<std::unique_ptr<OpenedCaptureDevice>> open_input_device(std::optional<std::string> id) = 0;
+    virtual AudioIoResult<std::unique_ptr<OpenedCaptureDevice>> open_input_device(std::optional<std::string> id) = 0;
     virtual MicrophoneConsent microphone_consent() = 0;
     // Whether consent must be asked before each capture, because a refusal gives silence in place of an error.
     virtual bool requires_consent_check() = 0;
@@ -145,7 +128,7 @@ struct DeviceControl {
         bool active;
     };
     struct BackendError {
-        CaptureBackendError error;
+        AudioIoError error;
     };
     std::variant<FailureRecorded, Stop, SetActive, BackendError> message;
 };

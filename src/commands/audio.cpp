@@ -66,7 +66,7 @@ static Result<std::vector<recorder::InputDevice>> list_microphones()
 {
     auto devices = recorder::list_input_devices();
     if (!devices)
-        return fail(fmt::format("Failed to list audio devices: {}", recorder_error_message(devices.error())));
+        return fail(fmt::format("Failed to list audio devices: {}", recorder_error_for_user(devices.error())));
     return std::move(*devices);
 }
 
@@ -86,7 +86,7 @@ Result<std::vector<AudioDevice>> get_available_output_devices()
 {
     auto endpoints = system_audio().endpoints(Clock::in(list_limit));
     if (!endpoints)
-        return fail(fmt::format("Failed to list output devices: {}", audio_failure_text(endpoints.error())));
+        return fail(fmt::format("Failed to list output devices: {}", audio_failure_reason(endpoints.error())));
     std::vector<AudioDevice> listed { { "default", "Default", true } };
     for (auto& endpoint : *endpoints)
         if (endpoint.flow == AudioFlow::Output)

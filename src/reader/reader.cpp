@@ -215,7 +215,7 @@ namespace {
             if (ended.outcome)
                 follow(m_reading->session.handle(reading_event::Heard {}));
             else
-                fail_reading(audio_failure_text(ended.outcome.error()));
+                fail_playing("The audio output failed", ended.outcome.error());
         }
 
         void speak(std::string text)
@@ -244,12 +244,8 @@ namespace {
                 settings.selected_output_device, [commands = m_commands](std::uint64_t clip, AudioResult<> outcome) {
                     (void)commands.send(reader_command::ClipEnded { clip, outcome });
                 });
-            if (!player) {
-                auto const reason = audio_failure_text(player.error());
-                log_error(log_target, "Could not open the audio output: {}", reason);
-                end();
-                return tell_failure(reason);
-            }
+            if (!player)
+                return fail_playing("Could not open the audio output", player.error());
             m_reading->player = std::move(*player);
             if (!m_reading->session.is_paused())
                 show();
@@ -338,6 +334,12 @@ namespace {
             log_error(log_target, "Reading aloud failed: {}", reason);
             end();
             tell_failure(reason);
+        }
+        void fail_playing(std::string_view what, AudioFailure failure)
+        {
+            log_error(log_target, "{}: {}", what, audio_failure_text(failure));
+            end();
+            tell_failure(audio_failure_reason(failure));
         }
         void tell_failure(std::string const& reason)
         {

@@ -24,11 +24,7 @@ namespace {
         return std::unexpected(MicrophoneError { std::move(message) });
     }
     std::unexpected<MicrophoneError> refuse(Error const& error) { return refuse(error.full_text()); }
-    std::unexpected<MicrophoneError> refuse(recorder::Error const& error, std::string_view context = {})
-    {
-        return std::unexpected(
-            MicrophoneError { fmt::format("{}{}", context, recorder_error_message(error)), error.kind });
-    }
+    MicrophoneError failure_of(recorder::Error const& error) { return { recorder_error_for_user(error), error.kind }; }
 }
 
 std::shared_ptr<AudioRecordingManager> AudioRecordingManager::create(
@@ -113,7 +109,7 @@ MicrophoneResult<> AudioRecordingManager::open_microphone_stream(AppSettings con
         opened = open_recorder(settings, device, *frame_size, retried_at);
     }
     if (!opened)
-        return refuse(opened.error());
+        return std::unexpected(failure_of(opened.error()));
     m_recorder = std::move(*opened);
     log_debug(log_target, "mic stream breakdown: device_resolve={} vad_ensure={} open={}",
         duration_text(resolved - start), duration_text(ready_to_open - resolved),
@@ -300,7 +296,7 @@ MicrophoneResult<PendingReply<std::monostate>> AudioRecordingManager::start_reco
         auto& [error, sink] = started.error();
         store_vad(static_cast<RecordingSink&>(*sink).take_vad());
         if (!may_retry || error.kind == RecorderErrorKind::AlreadyRecording)
-            return refuse(error, "Failed to start recorder: ");
+            return std::unexpected(failure_of(error));
         log_warn(log_target, "Microphone failed before this recording ({}); reopening", recorder_error_message(error));
         m_recorder->mark_failed();
     }
@@ -349,9 +345,6 @@ RecordedAudio Recording::end(bool is_unwanted, std::stop_token const& cancelled)
 
 RecordedAudio AudioRecordingManager::collect_recording()
 {
-    auto const failure_of = [](recorder::Error const& error) {
-        return MicrophoneError { recorder_error_message(error), error.kind };
-    };
     auto stopped = m_recorder->stop_recording();
     if (!stopped) {
         log_error(log_target, "Failed to stop recording: {}", recorder_error_message(stopped.error()));

@@ -13,7 +13,7 @@ struct AppSettings;
 
 // Why no recording could start, or the microphone not be opened, or a recording was cut short.
 struct MicrophoneError {
-    std::string message;                                         // with all causes
+    std::string message;                                         // for the user
     std::optional<recorder::RecorderErrorKind> recorder_kind {}; // Empty: it was none of the recorder's failures.
 };
 template<typename T = void>

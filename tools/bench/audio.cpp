@@ -35,7 +35,7 @@ namespace {
             {
             }
             void set_active(bool) override { }
-            std::optional<recorder::CaptureBackendError> poll_error() override { return {}; }
+            std::optional<recorder::AudioIoError> poll_error() override { return {}; }
             Thread thread;
         };
         struct Opened : recorder::OpenedCaptureDevice {
@@ -45,14 +45,14 @@ namespace {
             {
                 return { 48'000, 2, recorder::CaptureSampleFormat::F32 };
             }
-            recorder::BackendResult<std::unique_ptr<recorder::CaptureStreamHandle>> start_capture_stream(
+            recorder::AudioIoResult<std::unique_ptr<recorder::CaptureStreamHandle>> start_capture_stream(
                 recorder::DataCallback on_data, recorder::ErrorCallback) override
             {
                 return std::make_unique<Stream>(std::move(on_data));
             }
         };
-        recorder::BackendResult<std::vector<recorder::InputDevice>> list_input_devices() override { return {}; }
-        recorder::BackendResult<std::unique_ptr<recorder::OpenedCaptureDevice>> open_input_device(
+        recorder::AudioIoResult<std::vector<recorder::InputDevice>> list_input_devices() override { return {}; }
+        recorder::AudioIoResult<std::unique_ptr<recorder::OpenedCaptureDevice>> open_input_device(
             std::optional<std::string>) override
         {
             return std::make_unique<Opened>();

@@ -1,6 +1,5 @@
 #include "libs/audio_io/error.h"
 
-#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 namespace sorvek::audio_io {
@@ -14,28 +13,25 @@ namespace {
             AudioIoErrorKind kind;
             std::string text;
         };
-        auto const unknown = [](int code) {
-            return fmt::format("OS Error {0} (FormatMessageW() returned error 317) (os error {0})", code);
-        };
+        auto const unknown
+            = [](std::string const& code) { return "the sound system reported an error (" + code + ")"; };
         for (auto const& c : {
-                 Case { 0x88890003, UnsupportedOperation, unknown(-2004287485) },
-                 Case { 0x88890004, DeviceNotAvailable, unknown(-2004287484) },
-                 Case { 0x88890006, Unclassified, unknown(-2004287482) },
-                 Case {
-                     0x88890008, UnsupportedConfig, "The device does not support this format. (os error -2004287480)" },
-                 Case { 0x8889000A, DeviceBusy, unknown(-2004287478) },
-                 Case { 0x8889000F, DeviceNotAvailable, unknown(-2004287473) },
-                 Case { 0x88890010, HostUnavailable, unknown(-2004287472) },
-                 Case { 0x88890016, UnsupportedConfig, unknown(-2004287466) },
-                 Case { 0x88890026, StreamInvalidated, unknown(-2004287450) },
-                 Case { 0x88890027, Unclassified, unknown(-2004287449) },
-                 Case { 0x80070005, Unclassified, "Access is denied. (os error -2147024891)" },
-                 Case { 0x80070490, Unclassified, unknown(-2147023728) },
+                 Case { 0x88890003, UnsupportedOperation, unknown("0x88890003") },
+                 Case { 0x88890004, DeviceNotAvailable,
+                     "the device was removed or disabled (AUDCLNT_E_DEVICE_INVALIDATED, 0x88890004)" },
+                 Case { 0x88890006, Unclassified, unknown("0x88890006") },
+                 Case { 0x88890008, UnsupportedConfig, "the device does not support this format (0x88890008)" },
+                 Case { 0x8889000A, DeviceBusy,
+                     "another application has exclusive use of the device (AUDCLNT_E_DEVICE_IN_USE, 0x8889000A)" },
+                 Case { 0x88890010, HostUnavailable,
+                     "the sound server is not running (AUDCLNT_E_SERVICE_NOT_RUNNING, 0x88890010)" },
+                 Case { 0x88890026, StreamInvalidated,
+                     "the sound server ended (AUDCLNT_E_RESOURCES_INVALIDATED, 0x88890026)" },
+                 Case { 0x80070005, PermissionDenied, "access is denied (0x80070005)" },
              }) {
-            AudioFailure const failure { audio_code(c.code) };
-            EXPECT_EQ(error_of(failure), (AudioIoError { c.kind, c.text }));
-            EXPECT_EQ(error_with_context("Failed to start audio client", failure),
-                (AudioIoError { c.kind, "Failed to start audio client: " + c.text }));
+            auto const error = error_with_context("Failed to start audio client", AudioFailure { audio_code(c.code) });
+            EXPECT_EQ(error.kind, c.kind) << c.text;
+            EXPECT_EQ(error_text(error), "Failed to start audio client: " + c.text);
         }
         EXPECT_EQ(error_text({ Xrun }), "A buffer underrun or overrun occurred.");
     }

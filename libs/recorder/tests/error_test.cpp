@@ -11,51 +11,65 @@ namespace {
     using namespace std::chrono_literals;
     using enum RecorderErrorKind;
 
-    TEST(RecorderError, Message)
+    TEST(RecorderError, SaysToUsersWhatTheyCanDoSomethingAbout)
     {
         InputDevice const headset { .name = "Headset", .backend = "PulseAudio" };
+        auto const denied = "microphone access is denied for desktop apps (Settings > Privacy > Microphone must be on)";
         struct Case {
             Error error;
-            std::string message;
+            std::string for_logs, for_user;
         };
-        for (auto const& c : {
-                 Case { { DeviceLost }, "the input device disconnected" },
-                 Case { { DeviceLost, headset, 12'340ms, "it was removed" },
-                     "Headset (PulseAudio) disconnected 12.3 s into the stream: it was removed" },
-                 Case { { Backend, headset }, "Headset (PulseAudio) reported an error" },
-                 Case { { NotRecording, headset, 40ms }, "there is no recording to stop 0.0 s into the stream" },
-             })
-            EXPECT_EQ(recorder_error_message(c.error), c.message);
+        for (auto const& c :
+            {
+                Case { { DeviceLost, headset, 12'340ms, {}, AudioFailure::DeviceInvalidated },
+                    "Headset (PulseAudio) was disconnected 12.3 s into the stream: the device was removed or disabled "
+                    "(AUDCLNT_E_DEVICE_INVALIDATED, 0x88890004)",
+                    "Headset was disconnected" },
+                Case { { DeviceBusy, {}, {}, "Failed to build input stream" },
+                    "the input device is in use by another application: Failed to build input stream",
+                    "The input device is in use by another application" },
+                Case { { Backend, headset, {}, "Failed to build input stream", AudioFailure::TimedOut },
+                    "Headset (PulseAudio) reported an error: Failed to build input stream: no answer came from the "
+                    "sound server (0x800705B4)",
+                    "Headset does not work: no answer came from the sound server" },
+                Case { { PermissionDenied, headset }, fmt::format("Headset (PulseAudio) access was denied: {}", denied),
+                    fmt::format("Headset: {}", denied) },
+                Case { { NotRecording, headset, 40ms }, "there is no recording to stop 0.0 s into the stream",
+                    "There is no recording to stop" },
+            }) {
+            EXPECT_EQ(recorder_error_message(c.error), c.for_logs);
+            EXPECT_EQ(recorder_error_for_user(c.error), c.for_user);
+        }
     }
 
     TEST(RecorderError, FromTheBackend)
     {
         // The same report means one thing when a device is opened and another while its stream runs.
         struct Case {
-            BackendErrorClass error_class;
+            AudioFailure failure;
             RecorderErrorKind opening, running;
         };
         auto const microphone = std::make_shared<FakeMicrophone>();
         CaptureShared const shared { make_channel<DeviceControl>().first };
-        auto const hint = *with_microphone_privacy_hint({ PermissionDenied }).detail;
         for (auto const& c : {
-                 Case { BackendErrorClass::DeviceUnavailable, DeviceUnavailable, DeviceLost },
-                 Case { BackendErrorClass::DeviceBusy, DeviceBusy, Backend },
-                 Case { BackendErrorClass::PermissionDenied, PermissionDenied, PermissionDenied },
-                 Case { BackendErrorClass::UnsupportedFormat, Backend, Backend },
-                 Case { BackendErrorClass::StreamInvalidated, Backend, StreamInvalidated },
-                 Case { BackendErrorClass::DeviceChanged, Backend, StreamInvalidated },
-                 Case { BackendErrorClass::Other, Backend, Backend },
+                 Case { AudioFailure::DeviceInvalidated, DeviceUnavailable, DeviceLost },
+                 Case { AudioFailure::DeviceInUse, DeviceBusy, Backend },
+                 Case { AudioFailure::AccessDenied, PermissionDenied, PermissionDenied },
+                 Case { AudioFailure::UnsupportedFormat, Backend, Backend },
+                 Case { AudioFailure::ResourcesInvalidated, Backend, StreamInvalidated },
+                 Case { AudioFailure::ServiceNotRunning, Backend, StreamInvalidated },
+                 Case { AudioFailure::NotFound, Backend, StreamInvalidated },
+                 Case { AudioFailure::TimedOut, Backend, Backend },
              }) {
-            CaptureBackendError const report { "why", c.error_class };
-            auto const detail = c.opening == PermissionDenied ? hint + ": why" : "why";
-            EXPECT_EQ(recorder_error_from_backend(report, {}), (Error { .kind = c.opening, .detail = detail }));
-            EXPECT_EQ(
-                classify_stream_error(*microphone, shared, report), (Error { .kind = c.running, .detail = detail }));
+            auto const report = audio_io::error_with_context("why", c.failure);
+            EXPECT_EQ(recorder_error_from_backend(report, {}),
+                (Error { .kind = c.opening, .detail = "why", .failure = c.failure }));
+            EXPECT_EQ(classify_stream_error(*microphone, shared, report),
+                (Error { .kind = c.running, .detail = "why", .failure = c.failure }));
         }
         microphone->consent = MicrophoneConsent::Denied;
-        EXPECT_EQ(classify_stream_error(*microphone, shared, { "gone", BackendErrorClass::DeviceUnavailable }),
-            (Error { .kind = PermissionDenied, .detail = hint + ": gone" }))
+        EXPECT_EQ(classify_stream_error(*microphone, shared, { audio_io::AudioIoErrorKind::DeviceNotAvailable }).kind,
+            PermissionDenied)
             << "a device also vanishes when the user takes it away from programs";
     }
 

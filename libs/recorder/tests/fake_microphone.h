@@ -11,6 +11,7 @@ namespace sorvek::recorder {
 class FakeMicrophone : public CaptureBackend, public std::enable_shared_from_this<FakeMicrophone> {
 public:
     CaptureStreamFormat format { 16'000, 1, CaptureSampleFormat::F32 };
+    InputDevice device { .id = "fake:1", .name = "Mic", .backend = "Fake", .is_default = true, .id_is_stable = true };
     MicrophoneConsent consent = MicrophoneConsent::Allowed;
     std::function<void()> while_opening = [] {};
     std::atomic<bool> quiet = false; // no callbacks, and no error
@@ -19,19 +20,19 @@ public:
     std::atomic<int> streams_opened = 0;
 
     // Makes the running stream report an error.
-    void fail(CaptureBackendError error)
+    void fail(AudioIoError error)
     {
         m_error = std::move(error);
         m_failing = true;
     }
 
-    BackendResult<std::vector<InputDevice>> list_input_devices() override { return std::vector { m_device }; }
-    BackendResult<std::unique_ptr<OpenedCaptureDevice>> open_input_device(std::optional<std::string> id) override
+    AudioIoResult<std::vector<InputDevice>> list_input_devices() override { return std::vector { device }; }
+    AudioIoResult<std::unique_ptr<OpenedCaptureDevice>> open_input_device(std::optional<std::string> id) override
     {
         while_opening();
-        if (id && *id != m_device.id)
+        if (id && *id != device.id)
             return std::unexpected(
-                CaptureBackendError { "No input device with ID " + *id, BackendErrorClass::DeviceUnavailable });
+                AudioIoError { audio_io::AudioIoErrorKind::DeviceNotAvailable, "No input device with ID " + *id });
         return std::make_unique<Opened>(shared_from_this());
     }
     MicrophoneConsent microphone_consent() override { return consent; }
@@ -55,7 +56,7 @@ private:
             --m_microphone->open_streams;
         }
         void set_active(bool) override { }
-        std::optional<CaptureBackendError> poll_error() override { return std::nullopt; }
+        std::optional<AudioIoError> poll_error() override { return std::nullopt; }
 
         std::shared_ptr<FakeMicrophone> m_microphone;
         Thread m_thread;
@@ -65,9 +66,9 @@ private:
             : m_microphone(std::move(microphone))
         {
         }
-        InputDevice const& device() const override { return m_microphone->m_device; }
+        InputDevice const& device() const override { return m_microphone->device; }
         CaptureStreamFormat stream_format() const override { return m_microphone->format; }
-        BackendResult<std::unique_ptr<CaptureStreamHandle>> start_capture_stream(
+        AudioIoResult<std::unique_ptr<CaptureStreamHandle>> start_capture_stream(
             DataCallback on_data, ErrorCallback on_error) override
         {
             return std::make_unique<Stream>(m_microphone, std::move(on_data), std::move(on_error));
@@ -91,8 +92,7 @@ private:
         }
     }
 
-    InputDevice m_device { .id = "fake:1", .name = "Mic", .backend = "Fake", .is_default = true, .id_is_stable = true };
-    CaptureBackendError m_error;
+    AudioIoError m_error {};
     std::atomic<bool> m_failing = false;
 };
 

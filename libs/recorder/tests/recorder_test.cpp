@@ -118,7 +118,7 @@ namespace {
         auto const recorder = *open();
         ASSERT_TRUE(recorder->start_recording(std::make_unique<KeepingSink>()));
         hear(500);
-        microphone->fail({ "the device was removed", BackendErrorClass::DeviceUnavailable });
+        microphone->fail(audio_io::error_of(AudioFailure::DeviceInvalidated));
         EXPECT_TRUE(becomes_true([&] { return recorder->is_failed(); }));
         EXPECT_TRUE(becomes_true([&] { return microphone->open_streams == 0; }));
 
@@ -128,7 +128,7 @@ namespace {
         auto const& failure = std::get<Error>(stopped->outcome);
         EXPECT_EQ(failure.kind, RecorderErrorKind::DeviceLost);
         EXPECT_THAT(recorder_error_message(failure),
-            testing::MatchesRegex(R"(Mic \(Fake\) disconnected [0-9.]+ s into the stream: the device was removed)"));
+            testing::MatchesRegex(R"(Mic \(Fake\) was disconnected [0-9.]+ s into the stream: .*0x88890004\))"));
         EXPECT_GE(samples_of(*stopped).size(), 500);
 
         auto refused = recorder->start_recording(std::make_unique<KeepingSink>());
@@ -244,7 +244,7 @@ namespace {
             auto const unplug = start_thread("unplug", [&](std::stop_token) {
                 std::this_thread::sleep_for(moment * 100us);
                 if (moment % 2)
-                    microphone->fail({ "gone", BackendErrorClass::Other });
+                    microphone->fail({ audio_io::AudioIoErrorKind::Unclassified });
                 else
                     (void)recorder->close_recorder();
             });

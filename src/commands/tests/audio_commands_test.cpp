@@ -56,8 +56,7 @@ namespace {
         ASSERT_TRUE(run("pactl unload-module module-remap-source"));
         auto const refused = update_microphone_mode(shell, audio, true);
         ASSERT_FALSE(refused);
-        EXPECT_EQ(refused.error().full_text(),
-            "Failed to update microphone mode: no input device is available: No input device found");
+        EXPECT_EQ(refused.error().full_text(), "Failed to update microphone mode: No input device is available");
         EXPECT_FALSE(load_settings(shell).always_on_microphone);
         EXPECT_EQ(load_settings(shell).selected_channel, 1);
     }

@@ -89,7 +89,7 @@ namespace {
         play_tone();
         ASSERT_TRUE(run("pactl unload-module module-remap-source"));
         EXPECT_GT(stop().size(), 8'000);
-        EXPECT_EQ(refusal(), "no input device is available: No input device found");
+        EXPECT_EQ(refusal(), "No input device is available");
         ASSERT_TRUE(run("pactl load-module module-remap-source master=micfeed.monitor source_name=mic "
                         "source_properties=device.description=TestMic >/dev/null && pactl set-default-source mic"));
         start();
@@ -163,7 +163,7 @@ namespace {
         services.recorder_timeouts.open = 200ms;
         create();
         ASSERT_TRUE(run("kill -STOP $SOUND_SERVER_PID"));
-        EXPECT_EQ(refusal(), "the input device did not finish opening in time: no result within 0.2 s");
+        EXPECT_EQ(refusal(), "The input device did not finish opening in time");
         EXPECT_FALSE(system_output_mute().default_output());
         ASSERT_TRUE(run("kill -CONT $SOUND_SERVER_PID"));
         services.recorder_timeouts.open = 10s;
@@ -178,7 +178,7 @@ namespace {
         start();
         ASSERT_TRUE(run("pactl exit"));
         EXPECT_FALSE(stop().empty());
-        EXPECT_EQ(refusal(), "no input device is available: No input device found");
+        EXPECT_EQ(refusal(), "No input device is available");
     }
 }
 }
