@@ -80,6 +80,9 @@ void AudioRecordingManager::open_always_on_stream()
 
 MicrophoneResult<> AudioRecordingManager::open_microphone_stream(AppSettings const& settings)
 {
+    if (m_recorder && m_is_stand_in
+        && resolve_input_device(m_device_cache, settings, *m_services.microphones).device_id)
+        m_device_changed = true; // The chosen one is plugged in again.
     if (m_recorder && !m_recorder->is_failed() && !m_device_changed) {
         log_trace(log_target, "Microphone stream already active");
         return {};
@@ -111,6 +114,7 @@ MicrophoneResult<> AudioRecordingManager::open_microphone_stream(AppSettings con
     if (!opened)
         return std::unexpected(failure_of(opened.error()));
     m_recorder = std::move(*opened);
+    m_is_stand_in = settings.selected_microphone && !device.device_id;
     log_debug(log_target, "mic stream breakdown: device_resolve={} vad_ensure={} open={}",
         duration_text(resolved - start), duration_text(ready_to_open - resolved),
         duration_text(Clock::now() - ready_to_open));

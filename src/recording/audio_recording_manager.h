@@ -170,6 +170,7 @@ private:
     // Belongs to who holds m_mutex, and while Stopping to who stops: nobody else touches it then.
     std::unique_ptr<recorder::Recorder> m_recorder;
     bool m_device_changed = false; // The next recording needs another stream.
+    bool m_is_stand_in = false;    // It records from the default microphone until the chosen one is back.
     DeviceCache m_device_cache;
     std::uint64_t m_idle_close_generation = 0;
     Registration m_idle_close;

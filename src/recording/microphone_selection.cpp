@@ -35,7 +35,7 @@ ResolvedDevice resolve_input_device(
     auto const found = device != devices->end();
     log_debug(log_target, "device resolve: enumerate={} (found={})", duration_text(Clock::now() - start), found);
     if (!found)
-        return { .stale_name = name };
+        return {};
     cache.entry = { *name, device->id };
     return { .device_id = device->id };
 }

@@ -15,13 +15,12 @@ struct DeviceCache {
 };
 
 struct ResolvedDevice {
-    std::optional<std::string> device_id {};  // Empty: the system's default microphone.
-    std::optional<std::string> stale_name {}; // the chosen microphone, when it doesn't exist any more
+    std::optional<std::string> device_id {}; // Empty: the system's default microphone.
     bool from_cache = false;
 };
 
-// Finds the microphone that the settings name. May block while the system lists its devices. When it can't tell, the
-// default microphone is used and the setting counts as good.
+// Finds the microphone that the settings name. May block while the system lists its devices. The default one stands in
+// for it while it is unplugged, and when the system can't tell.
 ResolvedDevice resolve_input_device(DeviceCache&, AppSettings const&, recorder::CaptureBackend&);
 
 }
