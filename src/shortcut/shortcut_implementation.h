@@ -29,6 +29,7 @@ protected:
     // These are for one thread.
     void report(std::string const& binding_id, std::string const& shortcut, bool is_pressed);
     void release(std::string const& binding_id);
+    std::map<std::string, std::string> const& held_shortcuts() const { return m_held; } // by binding id
 
 private:
     Shell& m_shell;

@@ -32,12 +32,22 @@ Result<> TarvoKeysState::put_in_force(ShortcutBinding const& binding)
         auto const hotkey = parse_hotkey(shortcut);
         if (!hotkey)
             return std::unexpected(hotkey.error().with_context(fmt::format("Failed to parse hotkey '{}'", shortcut)));
-        auto added = m_manager->add(
-            *hotkey, [this, id = binding.id, shortcut](bool is_pressed) { on_hotkey(id, shortcut, is_pressed); });
+        auto const add = [&](Hotkey const& keys) {
+            return m_manager->add(
+                keys, [this, id = binding.id, shortcut](bool is_pressed) { on_hotkey(id, shortcut, is_pressed); });
+        };
+        auto added = add(*hotkey);
         if (!added)
             return std::unexpected(added.error().with_context("Failed to register hotkey"));
+        std::vector<Registration> registered;
+        registered.push_back(std::move(*added));
+        // Whoever speaks with Ctrl and Super held presses Ctrl+Super+Escape to cancel.
+        auto const with_held = Hotkey { hotkey->modifiers | held_modifiers(), hotkey->key };
+        if (binding.id == "cancel" && with_held != *hotkey)
+            if (auto beside = add(with_held))
+                registered.push_back(std::move(*beside));
         release(binding.id);
-        m_registered.insert_or_assign(binding.id, std::move(*added));
+        m_registered.insert_or_assign(binding.id, std::move(registered));
         log_debug(log_target, "Registered tarvo-keys shortcut: {} -> {}", binding.id, hotkey_text(*hotkey));
         return {};
     });
@@ -51,6 +61,14 @@ Result<> TarvoKeysState::give_back(std::string const& binding_id)
         release(binding_id);
         return {};
     });
+}
+
+Modifiers TarvoKeysState::held_modifiers() const
+{
+    Modifiers modifiers {};
+    for (auto const& [id, shortcut] : held_shortcuts())
+        modifiers = modifiers | parse_hotkey(shortcut).value_or(Hotkey {}).modifiers;
+    return modifiers;
 }
 
 void TarvoKeysState::on_hotkey(std::string const& binding_id, std::string const& shortcut, bool is_pressed)

@@ -19,10 +19,12 @@ public:
 
 private:
     TarvoKeysState(Shell&, ShortcutListener, std::unique_ptr<HotkeyManager>);
+    Modifiers held_modifiers() const; // those of the shortcuts that are held
     void on_hotkey(std::string const& binding_id, std::string const& shortcut, bool is_pressed);
 
     std::unique_ptr<HotkeyManager> const m_manager;
-    std::map<std::string, Registration> m_registered; // by binding id, for the thread of the hook's handlers
+    // By binding id, for the thread of the hook's handlers.
+    std::map<std::string, std::vector<Registration>> m_registered;
 };
 
 }

@@ -100,6 +100,44 @@ namespace {
         EXPECT_EQ(press(Key::F9), "");
     }
 
+    TEST_F(Shortcuts, NeverCancelAsWell)
+    {
+        ASSERT_TRUE(start_shortcuts(shell, listener));
+        struct Case {
+            char const *id, *shortcut, *error;
+        };
+        Case const cases[] = {
+            { "cancel", "super+ctrl", "Failed to register shortcut: Transcribe has these keys" },
+            { "cancel", "ctrl_left+win", "Failed to register shortcut: Transcribe has these keys" },
+            { "transcribe", "esc", "Failed to register shortcut: Cancel has these keys" },
+            { "cancel", "f8", "" },
+            { "transcribe", "esc", "" },
+        };
+        for (auto const& c : cases)
+            EXPECT_EQ(change_binding(shell, c.id, c.shortcut)->error.value_or(""), c.error) << c.id << c.shortcut;
+        // Who has had the same keys for both keeps them.
+        store("cancel", "f9");
+        store("transcribe", "f9");
+        ASSERT_TRUE(change_keyboard_implementation(shell, KeyboardImplementation::None));
+        ASSERT_TRUE(change_keyboard_implementation(shell, KeyboardImplementation::TarvoKeys));
+        EXPECT_EQ(press(Key::F9), "+transcribe f9 -transcribe f9 ");
+    }
+
+    TEST_F(Shortcuts, CancelWhileTheUserHoldsOthers)
+    {
+        ASSERT_TRUE(start_shortcuts(shell, listener));
+        keys->press(CTRL_LEFT);
+        keys->press(CMD_LEFT);
+        EXPECT_EQ(seen(), "+transcribe ctrl+super ");
+        ASSERT_TRUE(register_binding(shell, stored("cancel")));
+        EXPECT_EQ(press(Key::Escape), "+cancel escape -cancel escape ");
+        keys->release(CTRL_LEFT);
+        keys->release(CMD_LEFT);
+        EXPECT_EQ(press(Key::Escape), "-transcribe ctrl+super +cancel escape -cancel escape ");
+        ASSERT_TRUE(unregister_binding(shell, stored("cancel")));
+        EXPECT_EQ(keys->hotkeys().size(), 2u);
+    }
+
     TEST_F(Shortcuts, AreSuspendedWhateverTheSettingsSayByNow)
     {
         ASSERT_TRUE(start_shortcuts(shell, listener));
