@@ -3,7 +3,7 @@ import type { StreamTextEvent } from "../bindings";
 
 type LiveTextProps = { text: StreamTextEvent; remark: ReactNode; caret: boolean };
 
-/** The text as it grows. Follows its end until the user scrolls away from it. Without text there is room for a remark. */
+/** The text as it grows. Follows its end until the user scrolls away from it. A remark takes its place. */
 export function LiveText({ text: { committed, tentative }, remark, caret }: LiveTextProps) {
   const box = useRef<HTMLDivElement>(null);
   const followsEnd = useRef(true);
@@ -23,12 +23,15 @@ export function LiveText({ text: { committed, tentative }, remark, caret }: Live
     <div className="stext">
       <div className="stext-clip">
         <div className={`stext-cap ${overflowing ? "overflowing" : ""}`} ref={box} onScroll={onScroll}>
-          {remark && <p className="sremark">{remark}</p>}
-          <p dir="auto">
-            {committed && `${committed} `}
-            <span className="stentative">{tentative}</span>
-            {caret && <span className="scaret" />}
-          </p>
+          {remark ? (
+            <p className="sremark">{remark}</p>
+          ) : (
+            <p dir="auto">
+              {committed && `${committed} `}
+              <span className="stentative">{tentative}</span>
+              {caret && <span className="scaret" />}
+            </p>
+          )}
         </div>
       </div>
     </div>
