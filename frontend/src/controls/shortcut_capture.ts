@@ -79,6 +79,9 @@ export function useShortcutCapture(options: Options) {
   return { isCapturing: partial !== undefined, partial: partial ?? "", start, cancel };
 }
 
+/** Without a key for so long, the program gives the shortcuts back. */
+const patienceMs = 60_000;
+
 interface Capture {
   /** Why the program doesn't tell the keys. Undefined if all is well. */
   refusal: Promise<string | undefined>;
@@ -91,13 +94,19 @@ interface Capture {
 function beginCapture({ id, inert, escapeCancels }: Options, cancel: () => void, onHeard: (heard: Heard) => void): Capture {
   const usesProgram = !inert && getSettings().keyboard_implementation === "tarvo_keys";
   let heard: Heard = nothingHeard;
-  const stops = [takeKeys((heard) => usesProgram || onHeard(heard), cancel, escapeCancels)];
+  let patience = window.setTimeout(cancel, patienceMs);
+  const tell = (heard: Heard) => {
+    window.clearTimeout(patience);
+    patience = window.setTimeout(cancel, patienceMs);
+    onHeard(heard);
+  };
+  const stops = [takeKeys((heard) => usesProgram || tell(heard), cancel, escapeCancels), () => window.clearTimeout(patience)];
   if (usesProgram)
     stops.push(
       listen<TarvoKeysEvent>("tarvo-keys-event", ({ payload }) => {
         const before = heard;
         heard = hearProgram(heard, payload);
-        if (heard !== before) onHeard(heard);
+        if (heard !== before) tell(heard);
       }),
     );
   const stopListening = () => stops.forEach((stop) => stop());
