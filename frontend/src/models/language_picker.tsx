@@ -2,6 +2,7 @@
 import { type KeyboardEvent, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { Icon, X } from "../icons";
+import { getLanguageDirection } from "../languages";
 import { cjkFontClass } from "../theme";
 import { joinLanguageNames, languageEntry, languageName, nativeLanguageName, pickerLanguages, searchLanguages } from "./languages";
 
@@ -121,17 +122,32 @@ interface LanguageListProps {
   noMatch: string;
 }
 
-/** The languages that can still be chosen. */
+const columns = 3;
+
+/** The languages that can still be chosen. For Tab they are one stop: arrows lead from one to the next. */
 export function LanguageList({ picker, highlightFirst, noMatch }: LanguageListProps) {
   const { t, i18n } = useTranslation();
+  const [stop, setStop] = useState(0);
   const { available, matches, query } = picker;
   if (available.length === 0) {
     const codes = matches.map(({ code }) => code);
     const languages = joinLanguageNames(codes, i18n.language);
     return <p className="p-2 text-sm text-ink-2">{codes.length > 0 ? t("languagePicker.alreadyAdded", { count: codes.length, languages }) : noMatch}</p>;
   }
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    const options = [...event.currentTarget.children] as HTMLElement[];
+    const at = options.indexOf(event.target as HTMLElement);
+    const onwards = getLanguageDirection(i18n.language) === "rtl" ? -1 : 1;
+    const targets: Record<string, number> = {
+      ArrowRight: at + onwards, ArrowLeft: at - onwards, ArrowDown: at + columns, ArrowUp: at - columns, Home: 0, End: options.length - 1,
+    };
+    const next = targets[event.key];
+    if (next === undefined) return;
+    event.preventDefault();
+    options[next]?.focus();
+  };
   return (
-    <div className="grid grid-cols-3 gap-1">
+    <div className="grid grid-cols-3 gap-1" onKeyDown={onKeyDown}>
       {available.map(({ code, native }, index) => {
         const name = picker.nameOf(code);
         const isHighlighted = index === 0 && (query !== "" || highlightFirst);
@@ -139,6 +155,8 @@ export function LanguageList({ picker, highlightFirst, noMatch }: LanguageListPr
           <button
             key={code}
             type="button"
+            tabIndex={index === Math.min(stop, available.length - 1) ? 0 : -1}
+            onFocus={() => setStop(index)}
             onClick={() => picker.toggle(code)}
             // Each script needs a font of its own, which takes a while to find: only what is in sight looks for it.
             className={`min-w-0 rounded-chip px-2 py-1 text-start [contain-intrinsic-size:auto_44px] [content-visibility:auto] hover:bg-wash ${isHighlighted ? "bg-wash" : ""}`}
