@@ -1,7 +1,7 @@
 /** Shows how to dictate, on a drawn laptop. */
 import { type ReactNode, useEffect, useRef, useState, useSyncExternalStore } from "react";
 import { Trans, useTranslation } from "react-i18next";
-import { commands } from "../bindings";
+import { commands, events } from "../bindings";
 import { Button } from "../controls/button";
 import { CaptureButton, capturePrompt, Keycaps, KeysInProgress } from "../controls/keycaps";
 import { useShortcutCapture } from "../controls/shortcut_capture";
@@ -22,7 +22,8 @@ export interface DemoScreenProps {
   banner: ReactNode;
   onRetry: () => void;
   onBack: () => void;
-  onContinue: () => void;
+  /** `isDictating`: by the shortcut, into the note that comes next. */
+  onContinue: (isDictating?: boolean) => void;
 }
 
 export function DemoScreen({ progress, ready, downloadFailed, banner, onRetry, onBack, onContinue }: DemoScreenProps) {
@@ -38,6 +39,10 @@ export function DemoScreen({ progress, ready, downloadFailed, banner, onRetry, o
   });
   const scene = useScene(capture.isCapturing, nextMode);
   useEffect(() => void initialize(commands.initializeShortcuts), []);
+  useEffect(() => {
+    // Who does at once what is shown here would dictate into nothing.
+    if (ready) return events.recordingStateEvent.listen(({ payload: { phase } }) => phase === "started" && onContinue(true));
+  }, [ready]);
 
   const onShortcut = () => {
     if (capture.isCapturing) return capture.cancel();
@@ -59,7 +64,7 @@ export function DemoScreen({ progress, ready, downloadFailed, banner, onRetry, o
             </Button>
           )}
           {(ready || !downloadFailed) && (
-            <Button disabled={!ready} onClick={onContinue}>
+            <Button disabled={!ready} onClick={() => onContinue()}>
               {t("onboarding.demo.tryIt")}
             </Button>
           )}

@@ -62,7 +62,7 @@ export function RecordingPill({ state }: { state: "hidden" | "rec" | "work" }) {
       {state === "work" ? (
         <>
           <i className="demo-spinner" />
-          <span className="truncate">{t("overlay.transcribing")}</span>
+          <span className="whitespace-nowrap">{t("overlay.transcribing")}</span>
         </>
       ) : (
         <>
@@ -80,8 +80,9 @@ const stillBars = [5, 9, 14, 18, 12, 16, 10, 7, 4];
 function LevelBars({ isLive }: { isLive: boolean }) {
   const bars = useRef<HTMLSpanElement>(null);
   useEffect(() => {
+    const { children } = bars.current!; // A last frame may come when they are gone from the page.
     const setHeights = (height: (bar: number) => number) =>
-      [...bars.current!.children].forEach((bar, index) => ((bar as HTMLElement).style.height = `${Math.max(3, height(index))}px`));
+      [...children].forEach((bar, index) => ((bar as HTMLElement).style.height = `${Math.max(3, height(index))}px`));
     if (!isLive) return setHeights(() => 3);
     if (prefersStillness()) return setHeights((bar) => stillBars[bar]!);
 

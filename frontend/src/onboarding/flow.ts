@@ -61,10 +61,10 @@ export function wasInterrupted({ downloadId }: Choice, { offers }: Models): bool
   return downloadId !== null && !chosen?.isReady && !chosen?.isComing;
 }
 
-/** Nobody waits for a download: a model that understands the user suffices, and after a failure any model does. */
-export function canTry({ downloadId }: Choice, { offers, selected }: Models, hasFailed: boolean): boolean {
+/** Nobody waits for a download: a model that understands the user suffices, and any does if the chosen one won't come soon. */
+export function canTry({ downloadId }: Choice, { offers, selected }: Models, isLate: boolean): boolean {
   return offers.some(
     ({ id, programId, isReady, understandsAll }) =>
-      isReady && (id === downloadId || (programId === selected && understandsAll) || hasFailed),
+      isReady && (id === downloadId || (programId === selected && understandsAll) || isLate),
   );
 }

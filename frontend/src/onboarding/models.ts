@@ -1,5 +1,5 @@
 /** The speech models that the first run offers, and how one gets onto this disk. */
-import { useMemo } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { useGrading } from "../models/catalog";
 import { type ModelEntry, modelEntry } from "../models/model_entries";
 import { supports } from "../models/recommendations";
@@ -74,9 +74,21 @@ export function adoptModel(offers: readonly Offered[]): void {
   if (wasInterrupted(getOnboarding(), models(offers))) setOnboarding({ downloadFailed: true });
 }
 
+/** After so long without progress, a download counts as failed for whoever waits for it. */
+const patienceMs = 10_000;
+
 export function useCanTry(offers: readonly Offered[]): boolean {
   const selected = useModels((state) => state.currentModel);
-  return useOnboarding((state) => canTry(state, { offers, selected }, state.downloadFailed));
+  const downloadId = useOnboarding((state) => state.downloadId);
+  const download = useDownloadState(offers.find(({ id }) => id === downloadId)?.programId);
+  const downloaded = download.state === "downloading" ? download.downloaded : undefined;
+  const [isStuck, setIsStuck] = useState(false);
+  useEffect(() => {
+    setIsStuck(false);
+    const timer = window.setTimeout(() => setIsStuck(true), patienceMs);
+    return () => window.clearTimeout(timer);
+  }, [downloadId, download.state, downloaded]);
+  return useOnboarding((state) => canTry(state, { offers, selected }, state.downloadFailed || isStuck));
 }
 
 /** Downloads that are being stopped, by the program's id. */

@@ -47,6 +47,7 @@ function Steps({ onComplete }: { onComplete: () => void }) {
   const { offers } = models;
   const selected = useModels((state) => state.getModelInfo(state.currentModel));
   const canTry = useCanTry(offers);
+  const [isDictating, setIsDictating] = useState(false);
   const chosen = offers.find(({ id }) => id === downloadId);
 
   const offered = offeredSteps(permission.isNeeded || state.welcomeBack);
@@ -115,7 +116,10 @@ function Steps({ onComplete }: { onComplete: () => void }) {
           banner={banner}
           onRetry={() => downloadId && chooseModel(downloadId, offers)}
           onBack={() => move("back")}
-          onContinue={() => move("next")}
+          onContinue={(isDictating = false) => {
+            setIsDictating(isDictating);
+            move("next");
+          }}
         />
       );
     case "try":
@@ -124,6 +128,7 @@ function Steps({ onComplete }: { onComplete: () => void }) {
         <PracticeScreen
           progress={progress}
           finished={step === "done"}
+          isDictating={isDictating && step === "try"}
           model={selected && modelName(selected)}
           ready={!downloadId || !!chosen?.isReady}
           banner={banner}

@@ -25,6 +25,8 @@ export interface PracticeScreenProps {
   progress: StepProgress;
   /** Shows the last step: what was set up. */
   finished: boolean;
+  /** The user has begun to speak already. */
+  isDictating: boolean;
   /** The name of the model that transcribes. */
   model: string | undefined;
   /** The chosen model has arrived. */
@@ -57,7 +59,7 @@ export function PracticeScreen(props: PracticeScreenProps) {
   const note = useRef<HTMLTextAreaElement>(null);
   const mascot = useRef<HTMLButtonElement>(null);
   const tray = useRef<HTMLSpanElement>(null);
-  const [coach, tell] = useCoach(note);
+  const [coach, tell] = useCoach(note, props.isDictating);
   const [stage, setStage] = useState<Stage>(props.finished ? "set" : "try");
   const [how, setHow] = useState<Cheer>("cheer");
   const [sparks, setSparks] = useState(0);
@@ -240,7 +242,7 @@ export function PracticeScreen(props: PracticeScreenProps) {
 }
 
 /** The coach, hearing what the program tells of each dictation, and the clock. */
-function useCoach(note: RefObject<HTMLTextAreaElement>) {
+function useCoach(note: RefObject<HTMLTextAreaElement>, isDictating: boolean) {
   const [coach, setCoach] = useState(() => newCoach(getOnboarding().lessons));
   const latest = useRef(coach);
   const timer = useRef<number>();
@@ -259,6 +261,7 @@ function useCoach(note: RefObject<HTMLTextAreaElement>) {
     if (time < Infinity) timer.current = window.setTimeout(() => tell({ type: "time" }), time - performance.now());
   }, []);
   useEffect(() => {
+    if (isDictating) tell({ type: "recording", phase: "started" });
     const stops = [
       events.recordingStateEvent.listen(({ payload: { phase } }) => tell({ type: "recording", phase })),
       events.transcriptionCompleteEvent.listen(({ payload }) =>

@@ -46,6 +46,7 @@ test.each<[string, Timed[], number, Partial<Coach>, Coach["lessons"]?]>([
   ["no words, 5 s later", [[0, "started"], [2000, "stopped"], [2100, "empty"]], 7100, { result: { kind: "none" } }],
   ["the program explains a failure", [[0, "started"], [2000, "stopped"], [2100, "failed"]], 2100, { phase: "idle", result: { kind: "none" } }],
   ["text that went elsewhere", [[0, "started"], [2000, "stopped"], [2100, "typed", { inNote: false }]], 60_000, { result: { kind: "nothingTyped" }, lessons: { hold: false, tap: false } }],
+  ["text that found no field", [[0, "started"], [2000, "stopped"], [2100, "failed", { inNote: false }]], 60_000, { result: { kind: "nothingTyped" } }],
   ["until the note is focused", [[0, "started"], [2000, "stopped"], [2100, "typed", { inNote: false }], [9000, "noteFocused"]], 9000, { result: { kind: "none" } }],
   ["the wait is shown when it is long", slow, 10_400, { phase: "typing", isWaiting: true }],
   ["a slow model", slow, 13_000, { slowWait: 3, result: { kind: "done", way: "hold" } }],

@@ -130,10 +130,11 @@ function complete(coach: Coach, now: number, rules: Rules): Coach {
   };
   const tell = (result: Result, ms?: number): Coach => ({ ...ended, result, due: { resultEnds: ms && now + ms } });
 
-  if (completion.outcome === "failed") return ended; // A notice of the program's explains it.
+  const failed = completion.outcome === "failed";
+  if (failed && completion.inNote) return ended; // A notice of the program's explains it.
   if (completion.outcome === "silent") return tell({ kind: "silent" });
   if (completion.outcome === "empty") return tell({ kind: "noWords" }, noWordsMessageMs);
-  if (!completion.inNote) return tell({ kind: "nothingTyped" });
+  if (!completion.inNote) return tell({ kind: "nothingTyped" }); // Also "failed": no other field had the focus, either.
 
   const { audio_seconds: audio, wait_seconds: wait } = completion;
   const isSlow = audio >= 5 && audio / Math.max(wait, 0.05) < rules.comfortableRealTimeFactor;
