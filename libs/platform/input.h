@@ -5,10 +5,8 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string_view>
-#include <variant>
 
 namespace sorvek {
 
@@ -19,22 +17,14 @@ struct IntegrityLevels {
     bool focused_is_denied = false;       // That one's can't even be read.
 };
 
-// Presses keys and types for the user, in whichever application has the focus.
-//
-//     std::lock_guard const lock { simulator->mutex };
-//     simulator->press(Modifiers::CTRL_LEFT);
-//     simulator->press(Key::V); …
-//
-// Any thread that holds the mutex, which keeps others' keys out of a combination.
+// Presses keys and types for the user, in whichever application has the focus. Any thread: one call waits for another.
 class InputSimulator {
 public:
-    using Input = std::variant<Modifiers, Key>; // of the modifiers one alone
-
-    std::mutex mutex;
-
     virtual ~InputSimulator() = default;
-    virtual Result<> press(Input) = 0;
-    virtual Result<> release(Input) = 0;
+    // Presses the key while these modifiers are held, the user's Ctrl+V for one. All of it goes out at once: a key that
+    // the user types meanwhile comes before or after it, and is no shortcut. Nothing is pressed if the layout lacks
+    // any.
+    virtual Result<> press_chord(Modifiers, Key) = 0;
     // Any text, whatever the keyboard's layout lacks. Blocks until the application has read most of it, and fails if
     // that hangs: the text's beginning has arrived then.
     virtual Result<> type_text(std::string_view) = 0;
@@ -44,8 +34,7 @@ public:
     virtual IntegrityLevels integrity_levels() = 0;
 
     // For the program's end: a key that is down then would stay so, for the whole desktop. What is being typed stops
-    // between two strokes, and nothing is pressed any more: that fails with Closed. Returns once every key is up. Any
-    // thread, without the mutex.
+    // between two strokes, and nothing is pressed any more: that fails with Closed. Returns once every key is up.
     virtual void end() = 0;
 };
 

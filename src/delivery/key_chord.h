@@ -4,7 +4,7 @@
 
 namespace sorvek {
 
-// Keys that make the focused application do something. Whatever fails, nothing stays pressed.
+// Keys that make the focused application do something.
 
 Result<> press_paste_chord(InputSimulator&, PasteMethod);
 Result<> press_submit_chord(InputSimulator&, AutoSubmitKey);

@@ -22,11 +22,8 @@ namespace {
     Result<> wait_for_free_keys(InputSimulator& simulator)
     {
         for (auto const until = Clock::in(held_keys_limit);;) {
-            {
-                std::lock_guard const lock { simulator.mutex };
-                if (!simulator.keys_are_held())
-                    return {};
-            }
+            if (!simulator.keys_are_held())
+                return {};
             if (Clock::now() > until)
                 return fail(Error::Kind::TimedOut, "the shortcut's keys are still held");
             std::this_thread::sleep_for(key_interval);

@@ -7,13 +7,11 @@ namespace sorvek {
 namespace {
     // Notes when the text is pasted.
     struct TimedSimulator : InputSimulator {
-        Result<> press(Input input) override
+        Result<> press_chord(Modifiers, Key) override
         {
-            if (input == Input { Key::V })
-                pasted_at = Clock::now();
+            pasted_at = Clock::now();
             return {};
         }
-        Result<> release(Input) override { return {}; }
         Result<> type_text(std::string_view) override { return {}; }
         bool keys_are_held() override { return false; }
         IntegrityLevels integrity_levels() override { return {}; }

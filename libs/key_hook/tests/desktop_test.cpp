@@ -199,18 +199,18 @@ namespace {
         settle();
     }
 
-    TEST_F(DesktopHotkeys, WorkWhileTheProgramItselfPressesKeys)
+    TEST_F(DesktopHotkeys, AreNotPressedByTheProgramItself)
     {
-        auto const f9 = add("f9");
-        auto const insert = add("insert");
+        auto const shift = add("shift");
         auto const simulator = create_x11_input_simulator().value();
-        for (auto const key : std::initializer_list<InputSimulator::Input> { Modifiers::SHIFT_LEFT, Key::Insert })
-            ASSERT_TRUE(simulator->press(key));
-        type("+75 -75");
-        for (auto const key : std::initializer_list<InputSimulator::Input> { Key::Insert, Modifiers::SHIFT_LEFT })
-            ASSERT_TRUE(simulator->release(key));
+        for (int i = 0; i < 10; ++i)
+            ASSERT_TRUE(simulator->press_chord(Modifiers::SHIFT_LEFT, Key::Insert));
+        settle();
+        EXPECT_EQ(reports, "");
+        std::this_thread::sleep_for(std::chrono::milliseconds { 20 }); // Nobody presses Shift in the same moment.
+        type("+50 -50");
+        EXPECT_EQ(reports, "+shift -shift ");
         application_gets(""); // Leaves nothing for the next test.
-        EXPECT_EQ(reports, "+f9 -f9 ");
     }
 
     TEST_F(DesktopHotkeys, WorkWhileAnotherProgramHoldsTheKeys)

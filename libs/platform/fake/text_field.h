@@ -15,7 +15,7 @@ namespace sorvek {
 //     shell.manage<InputSimulator>(std::make_shared<FakeInputSimulator>(field));
 //     shell.manage<Clipboard>(std::make_shared<FakeClipboard>(field));
 //     …
-//     field->steps == { "lend hello", "press ctrl", "press v", "release v", "release ctrl", "put back" }
+//     field->steps == { "lend hello", "expect paste", "press ctrl+v", "put back" }
 struct FakeTextField {
     std::vector<std::string> steps;
     std::string failing_step; // fails whenever it comes
@@ -38,23 +38,25 @@ public:
         : m_field(std::move(field))
     {
     }
-    Result<> press(Input input) override { return m_field->step("press " + name(input)); }
-    Result<> release(Input input) override { return m_field->step("release " + name(input)); }
+    Result<> press_chord(Modifiers modifiers, Key key) override
+    {
+        std::string name = "press ";
+        for (auto const& [modifier, prefix] : { std::pair { Modifiers::CTRL_LEFT, "ctrl+" },
+                 std::pair { Modifiers::SHIFT_LEFT, "shift+" }, std::pair { Modifiers::CMD_LEFT, "super+" } })
+            if ((modifiers & modifier) != no_modifiers)
+                name += prefix;
+        for (auto const& [known, suffix] :
+            { std::pair { Key::V, "v" }, std::pair { Key::Insert, "insert" }, std::pair { Key::Return, "return" } })
+            if (known == key)
+                name += suffix;
+        return m_field->step(std::move(name));
+    }
     Result<> type_text(std::string_view text) override { return m_field->step(fmt::format("type {}", text)); }
     bool keys_are_held() override { return m_field->held_keys_looks-- > 0; }
     IntegrityLevels integrity_levels() override { return m_field->integrity_levels; }
     void end() override { }
 
 private:
-    static std::string name(Input input)
-    {
-        for (auto const& [known, name] : std::initializer_list<std::pair<Input, char const*>> {
-                 { Modifiers::CTRL_LEFT, "ctrl" }, { Modifiers::SHIFT_LEFT, "shift" }, { Modifiers::CMD_LEFT, "super" },
-                 { Key::C, "c" }, { Key::V, "v" }, { Key::Insert, "insert" }, { Key::Return, "return" } })
-            if (known == input)
-                return name;
-        return "another key";
-    }
     std::shared_ptr<FakeTextField> m_field;
 };
 

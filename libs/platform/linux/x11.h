@@ -3,6 +3,7 @@
 #include "libs/base/error.h"
 
 #include <cstdlib>
+#include <functional>
 #include <memory>
 #include <string_view>
 
@@ -27,11 +28,16 @@ public:
     operator xcb_connection_t*() const { return m_connection.get(); }
     xcb_window_t root() const { return m_root; }
     xcb_atom_t atom(std::string_view name) const;
+    // One that nobody sees. It hears of changes of its properties.
+    xcb_window_t create_window() const;
 
     // What has arrived, without waiting. Throws once the server is gone.
     XcbPointer<xcb_generic_event_t> next_event();
     // The same, but waits for one. Empty if none came.
     XcbPointer<xcb_generic_event_t> wait_for_event(Clock::time_point until);
+    // The server's clock, once all that was sent before is done. Asks with a window from create_window(). Other events
+    // that come meanwhile go to the handler.
+    xcb_timestamp_t server_time(xcb_window_t, std::function<void(xcb_generic_event_t const&)> const& on_other_event);
 
 private:
     struct Disconnect {

@@ -7,6 +7,10 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <bitset>
+#include <limits>
+#include <mutex>
+#include <ranges>
 #include <thread>
 
 #include <fmt/format.h>
@@ -28,7 +32,39 @@ namespace {
     constexpr auto idle_time = 50ms;
     constexpr auto busy_limit = 1s;
 
-    std::array<std::atomic<bool>, 256> g_simulated; // by code
+    // What the simulator has pressed lately. The key hook may hear of it long after that, and asks with the time of the
+    // press by the X server's clock. That has 32 bits and goes round.
+    class SimulatedKeys {
+    public:
+        void begin(std::bitset<256> codes, xcb_timestamp_t now)
+        {
+            std::lock_guard const lock { m_mutex };
+            m_chords[++m_last % m_chords.size()] = { codes, now, std::numeric_limits<std::int32_t>::max() };
+        }
+        void end(xcb_timestamp_t now)
+        {
+            std::lock_guard const lock { m_mutex };
+            auto& chord = m_chords[m_last % m_chords.size()];
+            chord.duration = now - chord.from;
+        }
+        bool contains(std::uint8_t code, xcb_timestamp_t time)
+        {
+            std::lock_guard const lock { m_mutex };
+            return std::ranges::any_of(
+                m_chords, [&](Chord const& chord) { return chord.codes[code] && time - chord.from <= chord.duration; });
+        }
+
+    private:
+        struct Chord {
+            std::bitset<256> codes;
+            xcb_timestamp_t from;
+            xcb_timestamp_t duration;
+        };
+        std::mutex m_mutex;
+        std::array<Chord, 16> m_chords {};
+        std::size_t m_last = 0;
+    };
+    SimulatedKeys g_simulated;
 
     class X11InputSimulator final : public InputSimulator {
     public:
@@ -39,41 +75,47 @@ namespace {
             , m_ping(m_connection.atom("_NET_WM_PING"))
             , m_process(m_connection.atom("_NET_WM_PID"))
             , m_lent(m_connection.atom("_SORVEK_LENT_KEYS"))
+            , m_window(m_connection.create_window())
         {
             take_back_lent();
         }
 
-        Result<> press(Input input) override
+        Result<> press_chord(Modifiers modifiers, Key key) override
         {
-            if (m_pressed.empty()) {
-                if (m_has_ended)
-                    return no_more_keys();
-                switch_layout();
-            }
-            auto const code = std::visit([&](auto key) { return m_keymap.code_of(key); }, input);
-            if (!code)
+            std::lock_guard const lock { m_mutex };
+            if (m_has_ended)
+                return no_more_keys();
+            switch_layout();
+            std::vector<std::uint8_t> codes;
+            auto const add = [&](auto pressed) {
+                auto const code = m_keymap.code_of(pressed);
+                if (code)
+                    codes.push_back(*code);
+                return code.has_value();
+            };
+            auto has_all = true;
+            for (auto bit = std::to_underlying(Modifiers::OPT_RIGHT); bit > 0; bit >>= 1) // Ctrl comes before Shift.
+                if (Modifiers const one { bit }; (modifiers & one) != no_modifiers)
+                    has_all &= add(one);
+            if (!add(key) || !has_all)
                 return fail(Error::Kind::NotFound, "the keyboard's layout has no such key");
-            m_pressed[input] = *code;
-            g_simulated[*code] = true;
-            send(XCB_KEY_PRESS, *code);
-            finish_requests();
-            return {};
-        }
 
-        Result<> release(Input input) override
-        {
-            if (auto const pressed = m_pressed.find(input); pressed != m_pressed.end()) {
-                send(XCB_KEY_RELEASE, pressed->second);
-                finish_requests();
-                m_pressed.erase(pressed);
-            }
-            if (m_pressed.empty())
-                std::ranges::fill(g_simulated, false);
+            std::bitset<256> pressed;
+            for (auto const code : codes)
+                pressed.set(code);
+            g_simulated.begin(pressed, server_time());
+            // One after the other, these would wait in the server for other programs' requests.
+            for (auto const code : codes)
+                send(XCB_KEY_PRESS, code);
+            for (auto const code : codes | std::views::reverse)
+                send(XCB_KEY_RELEASE, code);
+            g_simulated.end(server_time());
             return {};
         }
 
         Result<> type_text(std::string_view text) override
         {
+            std::lock_guard const lock { m_mutex };
             if (m_has_ended)
                 return no_more_keys();
             switch_layout();
@@ -102,6 +144,7 @@ namespace {
 
         bool keys_are_held() override
         {
+            std::lock_guard const lock { m_mutex };
             XcbPointer<xcb_query_keymap_reply_t> const reply { xcb_query_keymap_reply(
                 m_connection, xcb_query_keymap(m_connection), nullptr) };
             return reply && std::ranges::any_of(reply->keys, [](auto eight_keys) { return eight_keys != 0; });
@@ -110,7 +153,7 @@ namespace {
         void end() override
         {
             m_has_ended = true;
-            std::lock_guard const lock { mutex };
+            std::lock_guard const lock { m_mutex };
         }
 
         // X11 ranks nobody.
@@ -361,6 +404,12 @@ namespace {
                 m_keymap = std::move(*keymap);
         }
 
+        xcb_timestamp_t server_time()
+        {
+            return m_connection.server_time(m_window, [this](auto const& event) { note_mapping(event); });
+        }
+
+        std::mutex m_mutex; // Whoever presses or types holds it.
         X11Connection m_connection;
         X11Keymap m_keymap;
         bool m_layout_changed = false;
@@ -368,14 +417,14 @@ namespace {
         xcb_atom_t m_ping;
         xcb_atom_t m_process;
         xcb_atom_t m_lent;
-        std::map<Input, std::uint8_t> m_pressed; // with the codes that they had
+        xcb_window_t m_window;
         std::atomic<bool> m_has_ended = false;
         std::uint32_t m_question = 0x40000000; // Window managers count from one.
     };
 
 }
 
-bool is_simulated(std::uint8_t code) { return g_simulated[code]; }
+bool is_simulated(std::uint8_t code, std::uint32_t time) { return g_simulated.contains(code, time); }
 
 Result<std::shared_ptr<InputSimulator>> create_x11_input_simulator()
 {

@@ -139,12 +139,7 @@ namespace {
         {
             XcbPointer<xcb_query_keymap_reply_t> const reply { xcb_query_keymap_reply(
                 connection, xcb_query_keymap(connection), nullptr) };
-            if (!reply)
-                return no_modifiers;
-            for (std::size_t code = 0; code < 256; ++code)
-                if (is_simulated(static_cast<std::uint8_t>(code)))
-                    reply->keys[code / 8] &= static_cast<std::uint8_t>(~(1 << code % 8));
-            return m_keymap.modifiers_among(reply->keys);
+            return reply ? m_keymap.modifiers_among(reply->keys) : no_modifiers;
         }
 
         void hear()
@@ -168,8 +163,8 @@ namespace {
             if (m_locked_at && !(is_down && lock_is_over()))
                 return;
             if (raw.event_type == XCB_INPUT_RAW_KEY_PRESS || raw.event_type == XCB_INPUT_RAW_KEY_RELEASE) {
-                // While the program presses Ctrl+V, the next dictation's shortcut is still that without Ctrl.
-                if (auto const code = static_cast<std::uint8_t>(raw.detail); !is_simulated(code))
+                // The program's own Ctrl+V is no shortcut of the user's, who may have Ctrl alone as one.
+                if (auto const code = static_cast<std::uint8_t>(raw.detail); !is_simulated(code, raw.time))
                     report_key(code, is_down);
             } else if (auto const key = button_key(raw.detail))
                 m_inputs.push_back({ .kind = KeyInput::Kind::MainKey, .is_down = is_down, .key = *key });

@@ -77,13 +77,10 @@ namespace {
         Reading(X11Connection& connection, xcb_atom_t selection)
             : m_connection(connection)
             , m_selection(selection)
-            , m_window(xcb_generate_id(connection))
+            , m_window(connection.create_window())
             , m_incremental(connection.atom("INCR"))
             , m_until(Clock::in(time_limit))
         {
-            std::uint32_t const events = XCB_EVENT_MASK_PROPERTY_CHANGE;
-            xcb_create_window(connection, 0, m_window, connection.root(), 0, 0, 1, 1, 0, XCB_WINDOW_CLASS_INPUT_ONLY,
-                XCB_COPY_FROM_PARENT, XCB_CW_EVENT_MASK, &events);
         }
         ~Reading()
         {

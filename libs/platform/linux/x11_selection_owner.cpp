@@ -44,7 +44,7 @@ namespace {
 
 SelectionOwner::SelectionOwner(X11Connection connection)
     : m_connection(std::move(connection))
-    , m_window(xcb_generate_id(m_connection))
+    , m_window(m_connection.create_window())
     , m_owner_event(xcb_get_extension_data(m_connection, &xcb_xfixes_id)->first_event + XCB_XFIXES_SELECTION_NOTIFY)
     , m_targets(m_connection.atom("TARGETS"))
     , m_timestamp(m_connection.atom("TIMESTAMP"))
@@ -54,9 +54,6 @@ SelectionOwner::SelectionOwner(X11Connection connection)
     , m_selections { Selection { m_connection.atom("CLIPBOARD") }, Selection { XCB_ATOM_PRIMARY } }
 {
     std::ranges::transform(text_formats, m_text_formats.begin(), [&](auto name) { return m_connection.atom(name); });
-    std::uint32_t const events = XCB_EVENT_MASK_PROPERTY_CHANGE;
-    xcb_create_window(m_connection, 0, m_window, m_connection.root(), 0, 0, 1, 1, 0, XCB_WINDOW_CLASS_INPUT_ONLY,
-        XCB_COPY_FROM_PARENT, XCB_CW_EVENT_MASK, &events);
     XcbPointer<xcb_xfixes_query_version_reply_t> const version { xcb_xfixes_query_version_reply(m_connection,
         xcb_xfixes_query_version(m_connection, XCB_XFIXES_MAJOR_VERSION, XCB_XFIXES_MINOR_VERSION), nullptr) };
     for (auto const& selection : m_selections) {
@@ -193,20 +190,10 @@ bool SelectionOwner::own(
     return true;
 }
 
-// The server's clock. All that happened before has been handled then.
+// All that happened before has been handled then.
 xcb_timestamp_t SelectionOwner::server_time()
 {
-    xcb_change_property(m_connection, XCB_PROP_MODE_APPEND, m_window, XCB_ATOM_WM_NAME, XCB_ATOM_STRING, 8, 0, nullptr);
-    for (;;) {
-        auto const event = m_connection.wait_for_event(Clock::in(1min));
-        if (!event)
-            return XCB_CURRENT_TIME;
-        auto const& change = reinterpret_cast<xcb_property_notify_event_t const&>(*event);
-        if ((event->response_type & 0x7f) == XCB_PROPERTY_NOTIFY && change.window == m_window
-            && change.atom == XCB_ATOM_WM_NAME)
-            return change.time;
-        handle(*event);
-    }
+    return m_connection.server_time(m_window, [this](auto const& event) { handle(event); });
 }
 
 void SelectionOwner::handle(xcb_generic_event_t const& event)

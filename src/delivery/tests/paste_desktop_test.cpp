@@ -217,16 +217,13 @@ TEST(PasteOnDesktop, LeavesNoKeyDownWhenTheProgramEnds)
     TextField const field;
     auto const simulator = create_x11_input_simulator().value();
     Result<> typed;
-    std::jthread typing { [&] {
-        std::lock_guard const lock { simulator->mutex };
-        typed = simulator->type_text("世" + std::string(100'000, 'a'));
-    } };
+    std::jthread typing { [&] { typed = simulator->type_text("世" + std::string(100'000, 'a')); } };
     EXPECT_FALSE(field.text(1).empty());
     simulator->end();
     typing.join();
     EXPECT_EQ(typed.error().kind, Error::Kind::Closed);
     EXPECT_TRUE(caps_lock_is_on());
-    EXPECT_FALSE(simulator->press(Modifiers::CTRL_LEFT));
+    EXPECT_FALSE(simulator->press_chord(Modifiers::CTRL_LEFT, Key::V));
     EXPECT_FALSE(simulator->keys_are_held());
     run("xdotool key Caps_Lock");
 }

@@ -88,27 +88,19 @@ TEST(Paste, BringsTheTextByEachMethodAndSaysHowItWent)
     };
     auto const as_usual = [](Dictation&) {};
     auto const by = [](PasteMethod method) { return [=](AppSettings& settings) { settings.paste_method = method; }; };
-    Steps const pasted { "lend hello", "expect paste", "press ctrl", "press v", "release v", "release ctrl",
-        "put back" };
+    Steps const pasted { "lend hello", "expect paste", "press ctrl+v", "put back" };
     Case const cases[] = {
         { "Ctrl+V", by(CtrlV), as_usual, pasted, typed, {} },
         { "Shift+Insert, which terminals take from the selection", by(ShiftInsert), as_usual,
-            { "lend with selection hello", "expect paste", "press shift", "press insert", "release insert",
-                "release shift", "put back" },
-            typed, {} },
-        { "Ctrl+Shift+V", by(CtrlShiftV), as_usual,
-            { "lend hello", "expect paste", "press ctrl", "press shift", "press v", "release v", "release shift",
-                "release ctrl", "put back" },
+            { "lend with selection hello", "expect paste", "press shift+insert", "put back" }, typed, {} },
+        { "Ctrl+Shift+V", by(CtrlShiftV), as_usual, { "lend hello", "expect paste", "press ctrl+shift+v", "put back" },
             typed, {} },
         { "reliably: no collector gets it before it is left there for good",
             [](AppSettings& settings) {
                 settings.reliable_paste = true;
                 settings.clipboard_handling = ClipboardHandling::CopyToClipboard;
             },
-            as_usual,
-            { "lend secretly hello", "expect paste", "press ctrl", "press v", "release v", "release ctrl", "put back",
-                "write hello" },
-            typed, {} },
+            as_usual, { "lend secretly hello", "expect paste", "press ctrl+v", "put back", "write hello" }, typed, {} },
         { "typed and sent, with a space",
             [](AppSettings& settings) {
                 settings.paste_method = Direct;
@@ -116,7 +108,7 @@ TEST(Paste, BringsTheTextByEachMethodAndSaysHowItWent)
                 settings.auto_submit = true;
                 settings.auto_submit_key = AutoSubmitKey::CmdEnter;
             },
-            as_usual, { "type hello ", "press super", "press return", "release return", "release super" }, typed, {} },
+            as_usual, { "type hello ", "press super+return" }, typed, {} },
         { "only left on the clipboard",
             [](AppSettings& settings) {
                 settings.paste_method = None;
@@ -136,14 +128,11 @@ TEST(Paste, BringsTheTextByEachMethodAndSaysHowItWent)
         { "nobody takes it, and the history hasn't got it",
             [](AppSettings& settings) { settings.history_paused = true; },
             [](Dictation& dictation) { dictation.field->takes_pastes = false; },
-            { "lend hello", "expect paste", "press ctrl", "press v", "release v", "release ctrl", "put back",
-                "write hello" },
-            failed, { NoticeCode::PasteFailed } },
-        { "a key is stuck: none stays pressed", by(CtrlShiftV),
-            [](Dictation& dictation) { dictation.field->failing_step = "press v"; },
-            { "lend hello", "expect paste", "press ctrl", "press shift", "press v", "release shift", "release ctrl",
-                "put back" },
-            failed, { NoticeCode::PasteFailed } },
+            { "lend hello", "expect paste", "press ctrl+v", "put back", "write hello" }, failed,
+            { NoticeCode::PasteFailed } },
+        { "the layout has no such key", by(CtrlShiftV),
+            [](Dictation& dictation) { dictation.field->failing_step = "press ctrl+shift+v"; },
+            { "lend hello", "expect paste", "press ctrl+shift+v", "put back" }, failed, { NoticeCode::PasteFailed } },
         { "no clipboard", by(CtrlV), [](Dictation& dictation) { dictation.field->failing_step = "lend hello"; },
             { "lend hello" }, failed, { NoticeCode::PasteFailed } },
         { "an administrator's window", by(CtrlV),
