@@ -9,6 +9,7 @@
 #include "src/dictation/dictation.h"
 #include "src/dictation/transcription_coordinator.h"
 #include "src/history/history_manager.h"
+#include "src/models/model_events.h"
 #include "src/models/model_manager.h"
 #include "src/reader/reader.h"
 #include "src/recording/audio_recording_manager.h"
@@ -70,8 +71,8 @@ void initialize_core_logic(Shell& shell, CliArgs const& args)
         log_error("tarvo_app_lib", "Nothing can be read aloud: {}", started.error().full_text());
 
     // The tray's menu tells what models there are.
-    for (auto const* const event : { "model-state-changed", "model-download-complete", "model-deleted" })
-        shell.listen(event, [&shell](std::string const&) { request_tray_sync(shell); }).keep();
+    for (auto const event : { model_state_changed.name, model_download_complete.name, model_deleted.name })
+        shell.listen(std::string { event }, [&shell](std::string const&) { request_tray_sync(shell); }).keep();
 }
 
 }

@@ -37,11 +37,11 @@ public:
         for (auto const& command : command_table())
             commands += function(command);
         std::string events;
-        for (auto const& event : typed_events()) {
-            auto const payload = type_text(event.payload());
-            auto key = payload;
-            key[0] = static_cast<char>(std::tolower(key[0]));
-            events += fmt::format("  {}: typedEvent<{}>(\"{}\"),\n", key, payload, event.name);
+        for (auto const& event : event_table()) {
+            std::string name { event.name.substr(event.name.rfind('/') + 1) };
+            std::ranges::replace(name, '-', '_');
+            events += fmt::format(
+                "  {}: typedEvent<{}>(\"{}\"),\n", camel_case(name), type_text(event.payload()), event.name);
         }
         auto text = fmt::format(
             "// Written by gen_bindings from the program's descriptions of its commands, events and records.\n"

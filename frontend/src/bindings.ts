@@ -254,12 +254,36 @@ export const commands = {
 };
 
 export const events = {
+  checkForUpdates: typedEvent<null>("check-for-updates"),
+  filesDropped: typedEvent<string[]>("files-dropped"),
+  filesEntered: typedEvent<string[]>("files-entered"),
+  filesLeft: typedEvent<string[]>("files-left"),
+  hideOverlay: typedEvent<null>("hide-overlay"),
   historyUpdatePayload: typedEvent<HistoryUpdatePayload>("history-update-payload"),
+  log: typedEvent<LogLine>("log://log"),
+  micLevel: typedEvent<number[]>("mic-level"),
+  modelDeleted: typedEvent<string>("model-deleted"),
+  modelDownloadCancelled: typedEvent<string>("model-download-cancelled"),
+  modelDownloadComplete: typedEvent<string>("model-download-complete"),
+  modelDownloadFailed: typedEvent<DownloadFailedEvent>("model-download-failed"),
+  modelDownloadProgress: typedEvent<DownloadProgress>("model-download-progress"),
+  modelStateChanged: typedEvent<ModelStateEvent>("model-state-changed"),
+  modelVerificationCompleted: typedEvent<string>("model-verification-completed"),
+  modelVerificationStarted: typedEvent<string>("model-verification-started"),
+  modelsUpdated: typedEvent<null>("models-updated"),
   noticesChanged: typedEvent<NoticesChanged>("notices-changed"),
+  overlayNotice: typedEvent<Notice>("overlay-notice"),
   readerStatus: typedEvent<ReaderStatus>("reader-status"),
+  recordingReady: typedEvent<null>("recording-ready"),
   recordingStateEvent: typedEvent<RecordingStateEvent>("recording-state-event"),
+  secureInputChanged: typedEvent<SecureInputStatus>("secure-input-changed"),
+  settingsChanged: typedEvent<SettingChangedEvent>("settings-changed"),
+  settingsWriteOutcome: typedEvent<string | null>("settings-write-outcome"),
+  showOverlay: typedEvent<OverlayMode>("show-overlay"),
   streamPhaseEvent: typedEvent<StreamPhaseEvent>("stream-phase-event"),
   streamTextEvent: typedEvent<StreamTextEvent>("stream-text-event"),
+  tarvoKeysEvent: typedEvent<TarvoKeysEvent>("tarvo-keys-event"),
+  themeChanged: typedEvent<Theme>("theme-changed"),
   transcriptionCompleteEvent: typedEvent<TranscriptionCompleteEvent>("transcription-complete-event"),
   transcriptionJob: typedEvent<TranscriptionJob>("transcription-job"),
   voiceDownloadStatus: typedEvent<VoiceDownloadStatus>("voice-download-status"),
@@ -461,6 +485,21 @@ export type CustomSounds = {
   stop: boolean;
 };
 
+/** Why a model didn't arrive. */
+export type DownloadFailedEvent = {
+  model_id: string;
+  error: string;
+};
+
+/** How far a model's download is. */
+export type DownloadProgress = {
+  model_id: string;
+  downloaded: number;
+  total: number;
+  percentage: number;
+  bytes_per_sec: number | null;
+};
+
 export type GpuDeviceOption = {
   id: string;
   name: string;
@@ -584,6 +623,13 @@ export type LanguageStatus =
 
 export type LogLevel = "trace" | "debug" | "info" | "warn" | "error";
 
+/** A line of the log. */
+export type LogLine = {
+  message: string;
+  /** From trace, 1, to error, 5. */
+  level: number;
+};
+
 export type ModelInfo = {
   id: string;
   name: string;
@@ -630,6 +676,27 @@ export type ModelSource =
    * in a shared cache. Nothing to download.
    */
   | "Local";
+
+/** A change of the speech model's state. */
+export type ModelStateEvent = {
+  /** What happened. */
+  event_type: ModelStateEventType;
+  /** The model that it happened to. */
+  model_id: string | null;
+  /** The model's name to show. */
+  model_name: string | null;
+  /** What went wrong, or why the model was dropped. */
+  error: string | null;
+};
+
+/** What happened to the model. */
+export type ModelStateEventType =
+  | "loading_started"
+  | "loading_completed"
+  | "loading_failed"
+  | "unloaded"
+  /** Another model was chosen, and will be loaded when it is needed. */
+  | "selection_changed";
 
 export type ModelUnloadTimeout = "never" | "immediately" | "min2" | "min5" | "min10" | "min15" | "hour1" | "sec15";
 
@@ -679,6 +746,19 @@ export type NoticesChanged = {
   /** `None` when a notice was cleared. */
   raised: Notice | null;
 };
+
+/** What the overlay shows. */
+export type OverlayMode =
+  | "recording"
+  /** Records, and shows live text. */
+  | "streaming"
+  | "transcribing"
+  /** A language model rewrites the text. */
+  | "processing"
+  | "notice"
+  /** In the larger card of live text. */
+  | "live_notice"
+  | "reading";
 
 export type OverlayPosition = "top" | "bottom";
 
@@ -787,6 +867,13 @@ export type SecureInputStatus = {
   recorder_blocked: boolean;
 };
 
+/** A setting that something else than its row has changed. */
+export type SettingChangedEvent = {
+  /** Its name in `AppSettings`. */
+  setting: string;
+  value: unknown;
+};
+
 /** How the transcribe shortcut's key events drive a recording. */
 export type ShortcutActivation =
   /** Press to start, press again to stop. */
@@ -840,6 +927,13 @@ export type StreamTextEvent = {
 
 /** Semantic kind of "working" phase, used to localize the spinner label. */
 export type StreamWorkKind = "transcribing" | "polishing";
+
+export type TarvoKeysEvent = {
+  modifiers: string[];
+  key: string | null;
+  is_key_down: boolean;
+  hotkey_string: string;
+};
 
 /**
  * UI appearance mode. `System` follows the OS `prefers-color-scheme`; `Light`

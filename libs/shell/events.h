@@ -2,24 +2,30 @@
 #include "libs/base/record.h"
 #include "libs/shell/shell.h"
 
-// Events that carry a described record:
+// What the program tells its pages:
 //
-//     emit_typed_event(shell, ReaderStatus { … });
+//     inline constexpr Event<std::string> model_deleted { "model-deleted" };     // beside what it carries
+//     …
+//     shell.emit(model_deleted, id);
 //
-// A payload names its event beside its declaration, and a row in src/commands/event_table.cpp gives it to the pages:
-//
-//     template<> constexpr std::string_view event_name<ReaderStatus> = "reader-status";
+// A row in src/commands/event_table.cpp gives it to the pages, which hear it by `events.modelDeleted.listen(…)`.
 namespace sorvek {
 
-template<typename Payload>
-constexpr std::string_view event_name = {};
+template<typename Payload = std::monostate> // Nothing: the pages get null.
+struct Event {
+    std::string_view name;
+};
 
-// To every page and listener. Any thread, also under locks.
 template<typename Payload>
-void emit_typed_event(Shell& shell, Payload const& payload)
+void Shell::emit(Event<Payload> const& event, std::type_identity_t<Payload> const& payload)
 {
-    static_assert(!event_name<Payload>.empty(), "this type is no event: give it its event_name");
-    shell.emit(event_name<Payload>, json_text(payload));
+    emit(event.name, json_text(payload));
+}
+
+template<typename Payload>
+void Shell::emit_to(std::string_view window, Event<Payload> const& event, std::type_identity_t<Payload> const& payload)
+{
+    emit_to(window, event.name, json_text(payload));
 }
 
 }

@@ -12,6 +12,8 @@
 namespace sorvek {
 
 class MainLoop;
+template<typename Payload>
+struct Event;
 
 // An event on its way to pages and listeners.
 struct ShellEvent {
@@ -25,7 +27,7 @@ struct ShellEvent {
 //     Shell shell;
 //     int const code = shell.run([&] {
 //         shell.manage(std::make_shared<ModelManager>(shell));
-//         shell.spawn([&] { shell.find<ModelManager>()->scan(); shell.emit("models-changed", "null"); });
+//         shell.spawn([&] { shell.find<ModelManager>()->scan(); shell.emit(models_updated); });
 //     });
 //     shell.exit_now(code);
 //
@@ -59,9 +61,14 @@ public:
     }
 
     // To every page and listener. Only queues: allowed under locks. Events and posted functions keep the order in which
-    // one thread sent them.
-    void emit(std::string_view event, std::string json);
+    // one thread sent them. See events.h.
+    template<typename Payload>
+    void emit(Event<Payload> const&, std::type_identity_t<Payload> const& = {});
     // To one window's page alone.
+    template<typename Payload>
+    void emit_to(std::string_view window, Event<Payload> const&, std::type_identity_t<Payload> const& = {});
+    // The same for what is JSON already, and for the names that pages send.
+    void emit(std::string_view event, std::string json);
     void emit_to(std::string_view window, std::string_view event, std::string json);
     // Runs on the main thread. Undone on the main thread, it never runs again; undone elsewhere, it may be running.
     Registration listen(std::string event, std::move_only_function<void(std::string const& json)>);

@@ -1,8 +1,5 @@
 #pragma once
-#include <optional>
-#include <string>
-#include <string_view>
-#include <vector>
+#include "libs/shell/events.h"
 
 namespace sorvek {
 
@@ -36,6 +33,12 @@ struct WindowState {
     bool is_maximized = false;
     bool is_fullscreen = false;
 };
+
+// Files that the user drags over a window, for its page. They leave also right before they are dropped.
+using FileEvent = Event<std::vector<std::string>>; // with their paths
+inline constexpr FileEvent files_entered { "files-entered" };
+inline constexpr FileEvent files_left { "files-left" }; // without
+inline constexpr FileEvent files_dropped { "files-dropped" };
 
 // The program's windows, by label: "main", "recording_overlay". A desktop's shell manages them; elsewhere
 // shell.find<Windows>() is empty, and whoever wants to show something goes without. Main thread.

@@ -50,7 +50,7 @@ namespace {
 Result<> trigger_update_check(Shell& shell)
 {
     if (!UPDATE_CHECKS_LOCKED && load_settings(shell).update_checks_enabled)
-        shell.emit("check-for-updates", "null");
+        shell.emit(check_for_updates);
     return {};
 }
 

@@ -1,10 +1,12 @@
 #pragma once
+#include "libs/shell/events.h"
 #include "src/settings/settings.h"
 
 namespace sorvek {
 
 // Commands about the program itself: its folders, its log, its windows and its settings as a whole.
 
+inline constexpr Event<> check_for_updates { "check-for-updates" };
 Result<> trigger_update_check(Shell&);
 Result<> show_main_window_command(Shell&);
 bool is_no_tray_flag_set(Shell&);

@@ -3,11 +3,17 @@
 
 namespace sorvek {
 
-// All events that carry a record, by name.
-struct TypedEvent {
+// All events that pages can listen to.
+struct EventRow {
+    template<typename Payload>
+    constexpr EventRow(Event<Payload> const& event)
+        : name(event.name)
+        , payload(&type_of<Payload>)
+    {
+    }
     std::string_view name;
     Type const& (*payload)();
 };
-std::span<TypedEvent const> typed_events();
+std::span<EventRow const> event_table();
 
 }

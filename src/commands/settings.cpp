@@ -40,7 +40,7 @@ Result<> change_theme_setting(Shell& shell, std::string name)
     auto const theme = named_value<&AppSettings::theme, Theme::System>(name);
     change<&AppSettings::theme>(shell, theme);
     apply_window_theme(shell, theme);
-    shell.emit("theme-changed", json_text(theme));
+    shell.emit(theme_changed, theme);
     return {};
 }
 
@@ -132,7 +132,7 @@ Result<ImplementationChangeResult> change_keyboard_implementation_setting(Shell&
     auto const changed = change_keyboard_implementation(shell, implementation);
     if (changed) {
         Json::Array const reset { changed->reset_bindings.begin(), changed->reset_bindings.end() };
-        shell.emit("settings-changed",
+        shell.emit(settings_changed.name,
             json_text<Json>(Json::Object {
                 { "setting", "keyboard_implementation" }, { "value", name }, { "reset_bindings", reset } }));
     }

@@ -1,6 +1,5 @@
 #pragma once
-#include "libs/shell/shell.h"
-#include "src/settings/settings.h"
+#include "src/settings/setting_events.h"
 #include "src/shortcut/shortcut_records.h"
 
 // The commands that change one setting. Most need no code of their own:
@@ -41,8 +40,7 @@ Result<> change(Shell& shell, SettingOf<setting> value)
 template<auto setting>
 void announce(Shell& shell, SettingOf<setting> const& value)
 {
-    shell.emit("settings-changed",
-        json_text<Json>(Json::Object { { "setting", detail::setting_key<setting>() }, { "value", value } }));
+    shell.emit(settings_changed, { std::string { detail::setting_key<setting>() }, value });
 }
 template<auto setting>
 Result<> change_and_announce(Shell& shell, SettingOf<setting> value)

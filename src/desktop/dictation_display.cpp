@@ -27,7 +27,8 @@ void DictationCard::show(DictationState state)
 
 void DictationCard::show_now(DictationState state)
 {
-    static constexpr std::string_view cards[] = { "recording", "streaming", "transcribing", "processing" };
+    using enum OverlayMode;
+    static constexpr OverlayMode cards[] = { Recording, Streaming, Transcribing, Processing };
     auto const is_recording = state == DictationState::Recording || state == DictationState::Streaming;
     set_tray_state(m_shell, is_recording ? TrayActivity::Recording : TrayActivity::Transcribing);
     if (overlay_enabled())

@@ -97,7 +97,7 @@ void raise_notice(Shell& shell, Notice notice)
         std::lock_guard const lock { store->m_mutex };
         std::erase_if(store->m_notices, [&](Notice const& other) { return other.source == notice.source; });
         store->m_notices.insert(store->m_notices.begin(), notice);
-        emit_typed_event(shell, NoticesChanged { store->m_notices, std::move(notice) });
+        shell.emit(notices_changed, { store->m_notices, std::move(notice) });
     }
     request_tray_sync(shell);
 }
@@ -113,7 +113,7 @@ void clear_notice(Shell& shell, NoticeSource source, std::optional<NoticeCode> c
             [&](Notice const& notice) { return notice.source == source && (!code || notice.code == *code); });
         if (cleared == 0)
             return;
-        emit_typed_event(shell, NoticesChanged { store->m_notices, {} });
+        shell.emit(notices_changed, { store->m_notices, {} });
     }
     request_tray_sync(shell);
 }

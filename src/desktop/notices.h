@@ -55,8 +55,7 @@ template<>
 Type const& type_of<Notice>();
 template<>
 Type const& type_of<NoticesChanged>();
-template<>
-constexpr std::string_view event_name<NoticesChanged> = "notices-changed";
+inline constexpr Event<NoticesChanged> notices_changed { "notices-changed" };
 
 // Managed by the shell wherever somebody can see notices. Without it the functions below do nothing.
 class NoticeStore {

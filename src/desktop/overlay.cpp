@@ -28,7 +28,7 @@ namespace {
     // overtake another.
     std::uint64_t OVERLAY_SHOW_COUNT = 0;
     std::uint64_t OVERLAY_NOTICE_SHOW_COUNT = std::numeric_limits<std::uint64_t>::max(); // of the last notice
-    std::string g_state = "recording";                                                   // the last one shown
+    OverlayMode g_mode = OverlayMode::Recording;                                         // the last one shown
 
     std::shared_ptr<Windows> find_window(Shell& shell)
     {
@@ -46,19 +46,19 @@ namespace {
         if (!monitor)
             return fail("failed to determine the monitor containing the cursor");
         auto const position = load_settings(shell).overlay_position;
-        auto const bounds = overlay_bounds(*monitor, layout.text_scale, g_state, position);
+        auto const bounds = overlay_bounds(*monitor, layout.text_scale, g_mode, position);
         log_debug(log_target, "windows overlay bounds: x={} y={} width={} height={} scale={} text_scale={}", bounds.x,
             bounds.y, bounds.width, bounds.height, monitor->scale, layout.text_scale);
         return bounds;
     }
 
-    void show_now(Shell& shell, std::string_view state)
+    void show_now(Shell& shell, OverlayMode mode)
     {
         auto const windows = find_window(shell);
         if (!windows)
             return;
         ++OVERLAY_SHOW_COUNT;
-        g_state = state;
+        g_mode = mode;
         auto const start = Clock::now();
         auto const bounds = find_bounds(shell, *windows);
         auto const found = Clock::now();
@@ -69,9 +69,9 @@ namespace {
         auto const placed = Clock::now();
         windows->show(window);
         auto const place_time = duration_text(placed - found); // Size and position are set in one step.
-        log_debug(log_target, "overlay '{}': set_size={} pos_calc={} set_pos={} show={}", state, place_time,
+        log_debug(log_target, "overlay '{}': set_size={} pos_calc={} set_pos={} show={}", enum_name(mode), place_time,
             duration_text(found - start), place_time, duration_text(Clock::now() - placed));
-        shell.emit("show-overlay", json_text(std::string { state }));
+        shell.emit(show_overlay, mode);
     }
 
     // The page fades out first. A show that comes meanwhile keeps the window.
@@ -79,7 +79,7 @@ namespace {
     {
         if (!find_window(shell))
             return;
-        shell.emit("hide-overlay", "null");
+        shell.emit(hide_overlay);
         auto const hide = [&shell, shown = OVERLAY_SHOW_COUNT] {
             if (OVERLAY_SHOW_COUNT != shown)
                 log_debug(log_target, "Skipping stale overlay hide: a newer session is showing the overlay");
@@ -104,11 +104,29 @@ void set_overlay_enabled(bool enabled) { OVERLAY_ENABLED = enabled; }
 bool overlay_enabled() { return OVERLAY_ENABLED; }
 bool overlay_shows_dictation() { return OVERLAY_ACTIVE; }
 
-void show_recording_overlay(Shell& shell, std::string_view state)
+template<>
+Type const& type_of<OverlayMode>()
 {
-    OVERLAY_ACTIVE = state != "reading" && !state.ends_with("notice");
-    OVERLAY_LIVE = state == "streaming" || state == "live_notice";
-    shell.post_to_main([&shell, state = std::string { state }] { show_now(shell, state); });
+    using enum OverlayMode;
+    static constexpr EnumName names[] = {
+        { "recording", Recording },
+        { "streaming", Streaming, "Records, and shows live text." },
+        { "transcribing", Transcribing },
+        { "processing", Processing, "A language model rewrites the text." },
+        { "notice", Notice },
+        { "live_notice", LiveNotice, "In the larger card of live text." },
+        { "reading", Reading },
+    };
+    static constexpr Type type = enumeration<OverlayMode>("OverlayMode", "What the overlay shows.", names);
+    return type;
+}
+
+void show_recording_overlay(Shell& shell, OverlayMode mode)
+{
+    using enum OverlayMode;
+    OVERLAY_ACTIVE = mode != Reading && mode != OverlayMode::Notice && mode != LiveNotice;
+    OVERLAY_LIVE = mode == Streaming || mode == LiveNotice;
+    shell.post_to_main([&shell, mode] { show_now(shell, mode); });
 }
 
 void hide_recording_overlay(Shell& shell)
@@ -136,10 +154,10 @@ void show_overlay_notice(Shell& shell, Notice const& notice)
     if (!OVERLAY_ENABLED)
         return hide_recording_overlay(shell);
     OVERLAY_ACTIVE = false;
-    auto const* const state = OVERLAY_LIVE ? "live_notice" : "notice";
-    shell.post_to_main([&shell, state, json = json_text(notice)]() mutable {
-        shell.emit_to(window, "overlay-notice", std::move(json));
-        show_now(shell, state);
+    auto const mode = OVERLAY_LIVE ? OverlayMode::LiveNotice : OverlayMode::Notice;
+    shell.post_to_main([&shell, mode, notice] {
+        shell.emit_to(window, overlay_notice, notice);
+        show_now(shell, mode);
         OVERLAY_NOTICE_SHOW_COUNT = OVERLAY_SHOW_COUNT;
         auto const hide = [&shell, shown = OVERLAY_SHOW_COUNT] {
             if (OVERLAY_SHOW_COUNT == shown)
@@ -163,7 +181,7 @@ void emit_mic_level(Shell& shell, std::span<float const> levels)
     if (now - last_emit.load() < between_levels)
         return;
     last_emit = now;
-    shell.emit_to(window, "mic-level", json_text(std::vector<float>(levels.begin(), levels.end())));
+    shell.emit_to(window, mic_level, { levels.begin(), levels.end() });
 }
 
 std::optional<Monitor> monitor_under_cursor(ScreenLayout const& screen)
@@ -177,12 +195,12 @@ std::optional<Monitor> monitor_under_cursor(ScreenLayout const& screen)
     return screen.monitors.empty() ? std::nullopt : std::optional { screen.monitors.front() };
 }
 
-Rectangle overlay_bounds(Monitor const& monitor, double text_scale, std::string_view state, OverlayPosition position)
+Rectangle overlay_bounds(Monitor const& monitor, double text_scale, OverlayMode mode, OverlayPosition position)
 {
-    auto const is_live = state == "streaming" || state == "live_notice";
-    auto const [width, height] = state == "reading" ? std::pair { 440, 100 }
-        : is_live                                   ? std::pair { 400, 120 }
-                                                    : std::pair { 266, 50 };
+    auto const is_live = mode == OverlayMode::Streaming || mode == OverlayMode::LiveNotice;
+    auto const [width, height] = mode == OverlayMode::Reading ? std::pair { 440, 100 }
+        : is_live                                             ? std::pair { 400, 120 }
+                                                              : std::pair { 266, 50 };
     auto const& [area, scale] = monitor;
     // Larger text needs a larger window, but no larger margins.
     auto const enlarge

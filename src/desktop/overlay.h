@@ -7,6 +7,24 @@
 
 namespace sorvek {
 
+enum class OverlayMode {
+    Recording,
+    Streaming, // records, and shows live text
+    Transcribing,
+    Processing, // A language model rewrites the text.
+    Notice,
+    LiveNotice, // in the larger card of live text
+    Reading,
+};
+template<>
+Type const& type_of<OverlayMode>();
+
+// What its page is told.
+inline constexpr Event<OverlayMode> show_overlay { "show-overlay" };
+inline constexpr Event<> hide_overlay { "hide-overlay" };
+inline constexpr Event<Notice> overlay_notice { "overlay-notice" };
+inline constexpr Event<std::vector<float>> mic_level { "mic-level" };
+
 // The small window that shows a recording, live text, a notice or the reader above every application. Without a desktop
 // all of this does nothing. Any thread: what one thread asks for happens in that order.
 
@@ -16,8 +34,7 @@ bool overlay_enabled();
 // It belongs to a dictation that runs.
 bool overlay_shows_dictation();
 
-// "recording", "transcribing", "processing", "streaming", "notice", "live_notice" or "reading".
-void show_recording_overlay(Shell&, std::string_view state);
+void show_recording_overlay(Shell&, OverlayMode);
 // A show that comes later wins.
 void hide_recording_overlay(Shell&);
 // Places it anew after a change of the settings.
@@ -31,6 +48,6 @@ void emit_mic_level(Shell&, std::span<float const> levels);
 
 // Where the overlay belongs: the primary monitor if the cursor is on none. Empty without any.
 std::optional<Monitor> monitor_under_cursor(ScreenLayout const&);
-Rectangle overlay_bounds(Monitor const&, double text_scale, std::string_view state, OverlayPosition);
+Rectangle overlay_bounds(Monitor const&, double text_scale, OverlayMode, OverlayPosition);
 
 }

@@ -62,7 +62,7 @@ void emit_transcription_complete(
     Shell& shell, TranscriptionOutcome outcome, std::uint64_t sample_count, Clock::time_point stopped_at)
 {
     std::chrono::duration<double> const waited = std::max(Clock::now() - stopped_at, Clock::duration::zero());
-    emit_typed_event(shell, TranscriptionCompleteEvent { outcome, speech_seconds(sample_count), waited.count() });
+    shell.emit(transcription_complete_event, { outcome, speech_seconds(sample_count), waited.count() });
 }
 
 }

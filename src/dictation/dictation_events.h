@@ -18,8 +18,8 @@ template<>
 Type const& type_of<RecordingPhase>();
 template<>
 Type const& type_of<RecordingStateEvent>();
-template<>
-constexpr std::string_view event_name<RecordingStateEvent> = "recording-state-event";
+inline constexpr Event<> recording_ready { "recording-ready" }; // The microphone hears.
+inline constexpr Event<RecordingStateEvent> recording_state_event { "recording-state-event" };
 
 enum class TranscriptionOutcome {
     Typed,
@@ -37,8 +37,7 @@ template<>
 Type const& type_of<TranscriptionOutcome>();
 template<>
 Type const& type_of<TranscriptionCompleteEvent>();
-template<>
-constexpr std::string_view event_name<TranscriptionCompleteEvent> = "transcription-complete-event";
+inline constexpr Event<TranscriptionCompleteEvent> transcription_complete_event { "transcription-complete-event" };
 // For a dictation of so many samples, whose recording was stopped then.
 void emit_transcription_complete(
     Shell&, TranscriptionOutcome, std::uint64_t sample_count, Clock::time_point stopped_at);

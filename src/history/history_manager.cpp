@@ -172,7 +172,7 @@ Result<HistoryEntry> HistoryManager::save_history_entry(HistoryEntry entry) cons
     if (!done)
         return std::unexpected(done.error());
     log_debug(log_target, "Saved history entry with id {}", entry.id);
-    emit_typed_event(m_shell, HistoryUpdatePayload { history_update::Added { entry } });
+    m_shell.emit(history_update_payload, { history_update::Added { entry } });
     return entry;
 }
 
@@ -208,7 +208,7 @@ Result<HistoryEntry> HistoryManager::update_entry_transcription(std::int64_t id,
     if (!entry)
         return fail(Error::Kind::NotFound, fmt::format("History entry {} not found", id));
     log_debug(log_target, "Updated transcription for history entry {}", id);
-    emit_typed_event(m_shell, HistoryUpdatePayload { history_update::Updated { *entry } });
+    m_shell.emit(history_update_payload, { history_update::Updated { *entry } });
     return std::move(*entry);
 }
 
@@ -224,7 +224,7 @@ Result<> HistoryManager::toggle_entry_saved(std::int64_t id) const
     if (!done)
         return done;
     log_debug(log_target, "Toggled saved status for entry {}: {}", id, is_saved);
-    emit_typed_event(m_shell, HistoryUpdatePayload { history_update::Toggled { id } });
+    m_shell.emit(history_update_payload, { history_update::Toggled { id } });
     return {};
 }
 
@@ -244,7 +244,7 @@ Result<> HistoryManager::delete_entry(std::int64_t id) const
     if (!done)
         return done;
     log_debug(log_target, "Deleted history entry with id: {}", id);
-    emit_typed_event(m_shell, HistoryUpdatePayload { history_update::Deleted { id } });
+    m_shell.emit(history_update_payload, { history_update::Deleted { id } });
     return {};
 }
 

@@ -58,7 +58,6 @@ using HistoryUpdatePayload
     = std::variant<history_update::Added, history_update::Updated, history_update::Deleted, history_update::Toggled>;
 template<>
 Type const& type_of<HistoryUpdatePayload>();
-template<>
-constexpr std::string_view event_name<HistoryUpdatePayload> = "history-update-payload";
+inline constexpr Event<HistoryUpdatePayload> history_update_payload { "history-update-payload" };
 
 }

@@ -1,8 +1,7 @@
 #include "src/models/direct_download.h"
 
-#include "libs/base/json.h"
 #include "libs/base/log.h"
-#include "libs/shell/shell.h"
+#include "src/models/model_events.h"
 
 namespace sorvek {
 
@@ -15,7 +14,7 @@ namespace {
     DownloadResult<> verify(DirectDownload const& wanted, ArrivingFile& file, DownloadReporter const& reporter)
     {
         auto const& model_id = reporter.context().model_id;
-        reporter.shell().emit("model-verification-started", json_text(model_id));
+        reporter.shell().emit(model_verification_started, model_id);
         if (wanted.sha256) {
             if (auto const digest = file.digest(); digest != *wanted.sha256) {
                 log_warn(
@@ -25,7 +24,7 @@ namespace {
             }
             log_info(log_target, "SHA256 verified for model {}", model_id);
         }
-        reporter.shell().emit("model-verification-completed", json_text(model_id));
+        reporter.shell().emit(model_verification_completed, model_id);
         return {};
     }
 

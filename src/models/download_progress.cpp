@@ -82,14 +82,14 @@ void DownloadReporter::report(std::unique_lock<std::mutex> lock, std::optional<d
     auto const downloaded = m_context.offset_bytes + m_downloaded;
     auto const total = std::max(m_context.total_bytes.value_or(m_context.offset_bytes + m_total), downloaded);
     lock.unlock();
-    m_shell.emit("model-download-progress",
-        json_text(DownloadProgress {
+    m_shell.emit(model_download_progress,
+        {
             .model_id = m_context.model_id,
             .downloaded = downloaded,
             .total = total,
             .percentage = total > 0 ? static_cast<double>(downloaded) / static_cast<double>(total) * 100 : 0,
             .bytes_per_sec = speed,
-        }));
+        });
 }
 
 }

@@ -1,6 +1,6 @@
 #pragma once
 #include "libs/base/clock.h"
-#include "libs/base/record.h"
+#include "libs/shell/events.h"
 
 #include <cstdint>
 #include <deque>
@@ -10,9 +10,6 @@
 
 namespace sorvek {
 
-class Shell;
-
-// The payload of "model-download-progress".
 struct DownloadProgress {
     std::string model_id;
     std::uint64_t downloaded = 0; // bytes
@@ -22,6 +19,7 @@ struct DownloadProgress {
 };
 template<>
 Type const& type_of<DownloadProgress>();
+inline constexpr Event<DownloadProgress> model_download_progress { "model-download-progress" };
 
 // What the user sees as one download may take several files.
 struct DownloadProgressContext {

@@ -2,9 +2,9 @@
 
 #include "libs/base/log.h"
 #include "libs/base/text.h"
-#include "libs/shell/shell.h"
 #include "src/models/direct_download.h"
 #include "src/models/hub_cache.h"
+#include "src/models/model_events.h"
 #include "src/models/model_table.h"
 #include "src/models/models_folder.h"
 
@@ -123,7 +123,7 @@ Result<> ModelManager::delete_model(std::string const& id)
             log_info(log_target, "Deleted model file at: {}", file.string());
     }
     refresh_download_state(); // A model that was in the table only for its file leaves with it.
-    m_shell.emit("model-deleted", json_text(id));
+    m_shell.emit(model_deleted, id);
     return {};
 }
 

@@ -1,12 +1,12 @@
 #include "src/models/model_manager.h"
 
 #include "libs/base/log.h"
-#include "libs/shell/shell.h"
 #include "src/catalog/catalog.h"
 #include "src/languages/language_codes.h"
 #include "src/models/direct_download.h"
 #include "src/models/hub_address.h"
 #include "src/models/hub_cache.h"
+#include "src/models/model_events.h"
 #include "src/models/model_table.h"
 
 #include <algorithm>
@@ -22,12 +22,6 @@ namespace {
     constexpr std::string_view log_target = "tarvo_app_lib::managers::model";
     constexpr std::string_view command_log_target = "tarvo_app_lib::commands::models";
     constexpr auto language_detector_id = "language-detector"; // as if it were a model's
-
-    // The payload of "model-download-failed".
-    struct DownloadFailedEvent {
-        std::string model_id;
-        std::string error;
-    };
 
     std::vector<DownloadMirror> direct_download_mirrors(
         std::string_view repo_id, std::string_view revision, CatalogFile const& file)
@@ -62,17 +56,6 @@ namespace {
 
 }
 
-template<>
-Type const& type_of<DownloadFailedEvent>()
-{
-    static constexpr Field fields[] = {
-        field<&DownloadFailedEvent::model_id>("model_id", ""),
-        field<&DownloadFailedEvent::error>("error", ""),
-    };
-    static constexpr Type type = record<DownloadFailedEvent>("DownloadFailedEvent", "", fields);
-    return type;
-}
-
 Result<> ModelManager::download_model(std::string const& id)
 {
     return m_downloads.run(id, [&](ActiveDownloads::Download& download) {
@@ -101,9 +84,9 @@ Result<> ModelManager::download_language_detector()
 Result<> ModelManager::announce_end(std::string const& id, DownloadResult<> const& result)
 {
     if (result) {
-        m_shell.emit("model-download-complete", json_text(id));
+        m_shell.emit(model_download_complete, id);
     } else if (result.error().kind != Kind::Cancelled) { // The cancel has sent an event of its own.
-        m_shell.emit("model-download-failed", json_text(DownloadFailedEvent { id, result.error().message }));
+        m_shell.emit(model_download_failed, { id, result.error().message });
         return sorvek::fail(result.error().message);
     }
     return {};
@@ -117,7 +100,7 @@ void ModelManager::cancel_download(std::string const& id)
     else
         log_warn(log_target, "No active download found for: {}", id);
     refresh_download_state();
-    m_shell.emit("model-download-cancelled", json_text(id));
+    m_shell.emit(model_download_cancelled, id);
     log_info(log_target, "Download cancellation initiated for: {}", id);
 }
 

@@ -1,7 +1,5 @@
 #include "src/models/model_events.h"
 
-#include "libs/shell/shell.h"
-
 namespace sorvek {
 
 template<>
@@ -34,10 +32,19 @@ Type const& type_of<ModelStateEvent>()
     return type;
 }
 
-void emit_model_state_changed(Shell& shell, ModelStateEvent const& event)
+template<>
+Type const& type_of<DownloadFailedEvent>()
 {
-    shell.emit("model-state-changed", json_text(event));
+    static constexpr Field fields[] = {
+        field<&DownloadFailedEvent::model_id>("model_id", ""),
+        field<&DownloadFailedEvent::error>("error", ""),
+    };
+    static constexpr Type type
+        = record<DownloadFailedEvent>("DownloadFailedEvent", "Why a model didn't arrive.", fields);
+    return type;
 }
+
+void emit_model_state_changed(Shell& shell, ModelStateEvent const& event) { shell.emit(model_state_changed, event); }
 
 void emit_model_loading_failed(Shell& shell, std::string id, std::optional<ModelInfo> const& model, std::string error)
 {

@@ -6,6 +6,7 @@
 #include "src/catalog/catalog.h"
 #include "src/models/direct_download.h"
 #include "src/models/hub_cache.h"
+#include "src/models/model_events.h"
 #include "src/models/model_table.h"
 #include "src/models/models_folder.h"
 #include "src/settings/settings.h"
@@ -261,7 +262,7 @@ void ModelManager::rescan()
     auto_select_model();
     if (added > 0)
         log_info(log_target, "Model rescan discovered {} new model(s)", added);
-    m_shell.emit("models-updated", "null");
+    m_shell.emit(models_updated);
 }
 
 void ModelManager::discover(ModelTable& table, char const* warning) const
@@ -370,7 +371,7 @@ void ModelManager::handle_vanished_model(std::string_view id)
         log_info(log_target, "Removing vanished discovered model '{}'", id);
     else
         log_info(log_target, "Marking model '{}' as unavailable on disk", id);
-    m_shell.emit("models-updated", "null");
+    m_shell.emit(models_updated);
 }
 
 }

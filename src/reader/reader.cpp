@@ -264,7 +264,7 @@ namespace {
         void show()
         {
             m_is_reading = true;
-            show_recording_overlay(m_shell, "reading");
+            show_recording_overlay(m_shell, OverlayMode::Reading);
             hold_controls(true);
         }
 
@@ -379,7 +379,7 @@ namespace {
             if (status == m_status)
                 return;
             m_status = status;
-            emit_typed_event(m_shell, status);
+            m_shell.emit(reader_status, status);
         }
 
         // ---- The voice's thread ----

@@ -17,8 +17,7 @@ template<>
 Type const& type_of<ReaderState>();
 template<>
 Type const& type_of<ReaderStatus>();
-template<>
-constexpr std::string_view event_name<ReaderStatus> = "reader-status";
+inline constexpr Event<ReaderStatus> reader_status { "reader-status" };
 
 enum class ReaderAction { Toggle, Previous, Next, Slower, Faster, Stop };
 template<>
@@ -34,7 +33,6 @@ struct VoiceDownloadStatus {
 };
 template<>
 Type const& type_of<VoiceDownloadStatus>();
-template<>
-constexpr std::string_view event_name<VoiceDownloadStatus> = "voice-download-status";
+inline constexpr Event<VoiceDownloadStatus> voice_download_status { "voice-download-status" };
 
 }

@@ -155,7 +155,7 @@ namespace {
     {
         auto status = get_voice_download_status();
         status.error = std::move(error);
-        emit_typed_event(shell, status);
+        shell.emit(voice_download_status, status);
     }
 
     Result<> run_download(Shell& shell, std::stop_token const& stop)

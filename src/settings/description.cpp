@@ -1,4 +1,4 @@
-#include "src/settings/settings.h"
+#include "src/settings/setting_events.h"
 
 #include "libs/base/text.h"
 
@@ -489,6 +489,18 @@ Type const& type_of<AppSettings>()
         "object, so a partial store can never fail the whole load.\n"
         "Field-level defaults below take precedence where present.",
         fields);
+    return type;
+}
+
+template<>
+Type const& type_of<SettingChangedEvent>()
+{
+    static constexpr Field fields[] = {
+        field<&SettingChangedEvent::setting>("setting", "Its name in `AppSettings`."),
+        field<&SettingChangedEvent::value>("value"),
+    };
+    static constexpr Type type = record<SettingChangedEvent>(
+        "SettingChangedEvent", "A setting that something else than its row has changed.", fields);
     return type;
 }
 

@@ -9,6 +9,7 @@
 #include "src/languages/system_languages.h"
 #include "src/settings/limits.h"
 #include "src/settings/repair.h"
+#include "src/settings/setting_events.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -128,7 +129,7 @@ namespace {
             settings.store = settings_store(shell, SettingsStore::Access::Owner);
             settings.telling_outcomes = settings.store->on_outcome([&shell](auto const& failure) {
                 // The change holds all the same until the program ends, so its command has succeeded.
-                shell.emit("settings-write-outcome", json_text(failure));
+                shell.emit(settings_write_outcome, failure);
             });
             settings.current = std::make_shared<AppSettings const>(read_settings(*settings.store));
         }

@@ -17,7 +17,7 @@
 //     if (load_settings(shell).translate_to_english) …
 //
 //     auto const settings = update_settings(shell, [&](AppSettings& changed) { changed.hold_threshold_ms = ms; });
-//     shell.emit("settings-changed", …);                           // Effects follow after the change.
+//     shell.emit(settings_changed, …);                             // Effects follow after the change.
 namespace sorvek {
 
 class Shell;

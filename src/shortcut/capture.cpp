@@ -71,8 +71,7 @@ Result<> start_key_recording(Shell& shell, std::string)
     auto const keeper = ShortcutKeeper::of(shell);
     if (keeper->tells_keys())
         return fail(Error::Kind::Unavailable, "Already recording");
-    keeper->suspend(
-        [&shell](KeyEvent const& event) { shell.emit("tarvo-keys-event", json_text(describe_key_event(event))); });
+    keeper->suspend([&shell](KeyEvent const& event) { shell.emit(tarvo_keys_event, describe_key_event(event)); });
     log_debug(log_target, "Started tarvo-keys recording mode");
     return {};
 }

@@ -1,7 +1,6 @@
 #pragma once
-#include "libs/base/record.h"
 #include "libs/key_hook/key_tracker.h"
-#include "libs/shell/shell.h"
+#include "libs/shell/events.h"
 
 namespace sorvek {
 
@@ -15,9 +14,10 @@ struct TarvoKeysEvent {
 };
 template<>
 Type const& type_of<TarvoKeysEvent>();
+inline constexpr Event<TarvoKeysEvent> tarvo_keys_event { "tarvo-keys-event" };
 TarvoKeysEvent describe_key_event(KeyEvent const&);
 
-// Records the keys of a new shortcut: pages get an event "tarvo-keys-event" for each, and no shortcut acts. Fails
+// Records the keys of a new shortcut: pages get a `tarvo_keys_event` for each, and no shortcut acts. Fails
 // unless the settings choose the program's own key hook. Main thread.
 Result<> start_key_recording(Shell&, std::string binding_id);
 Result<> stop_key_recording(Shell&);

@@ -1,4 +1,5 @@
 #pragma once
+#include "libs/shell/events.h"
 #include "src/settings/settings.h"
 
 namespace sorvek {
@@ -34,6 +35,7 @@ struct SecureInputStatus {
 };
 template<>
 Type const& type_of<SecureInputStatus>();
+inline constexpr Event<SecureInputStatus> secure_input_changed { "secure-input-changed" };
 
 struct KeyboardDiagnosticReport {
     bool secure_input_enabled = false;

@@ -1,12 +1,9 @@
 #include "src/start/logging.h"
 
 #include "libs/base/file.h"
-#include "libs/base/json.h"
 #include "libs/base/log_targets.h"
-#include "libs/base/record.h"
 #include "libs/base/text.h"
 #include "libs/platform/folders.h"
-#include "libs/shell/shell.h"
 #include "src/languages/system_languages.h"
 #include "src/start/environment.h"
 
@@ -15,6 +12,17 @@
 namespace sorvek {
 
 static constexpr auto log_target = "tarvo_app_lib";
+
+template<>
+Type const& type_of<LogLine>()
+{
+    static constexpr Field fields[] = {
+        field<&LogLine::message>("message"),
+        field<&LogLine::level>("level", "From trace, 1, to error, 5."),
+    };
+    static constexpr Type type = record<LogLine>("LogLine", "A line of the log.", fields);
+    return type;
+}
 
 Result<> start_logging(Shell& shell, ConsoleLogFilter console, bool headless)
 {
@@ -27,9 +35,7 @@ Result<> start_logging(Shell& shell, ConsoleLogFilter console, bool headless)
     if (!file)
         return std::unexpected(std::move(file.error()));
     auto const emit = [&shell](LogLevel level, std::string line) {
-        // Pages count the levels from trace, 1, to error, 5.
-        shell.emit("log://log",
-            json_text<Json>(Json::Object { { "message", std::move(line) }, { "level", 6 - static_cast<int>(level) } }));
+        shell.emit(log_line, { std::move(line), 6 - static_cast<int>(level) });
     };
     set_log_sinks({ console_log_target(headless ? STDERR_FILENO : STDOUT_FILENO, std::move(console.filter)),
         std::move(*file), pages_log_target(emit) });

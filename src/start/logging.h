@@ -1,9 +1,17 @@
 #pragma once
 #include "libs/base/log_filter.h"
+#include "libs/shell/events.h"
 
 namespace sorvek {
 
-class Shell;
+// A line of the log, for pages. They count the levels from trace, 1, to error, 5.
+struct LogLine {
+    std::string message;
+    int level = 0;
+};
+template<>
+Type const& type_of<LogLine>();
+inline constexpr Event<LogLine> log_line { "log://log" };
 
 // Makes the folders of data and log, which nobody else can look into.
 //

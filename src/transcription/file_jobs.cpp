@@ -170,7 +170,7 @@ TranscriptionJobStatus TranscriptionJobQueue::do_job(std::int64_t id, std::stop_
 
 void TranscriptionJobQueue::tell(std::int64_t id, TranscriptionJobStatus status)
 {
-    emit_typed_event(m_shell, TranscriptionJob { id, std::move(status) });
+    m_shell.emit(transcription_job, { id, std::move(status) });
 }
 
 std::optional<std::int64_t> TranscriptionJobQueue::take_next()

@@ -36,9 +36,8 @@ void LivePreview::show(StreamProgress const& progress)
         // Only both together tell the language: either may be a single character.
         auto const& [full, committed, tentative] = *progress.text;
         auto const kind = classify_chinese_text(committed + tentative, m_evidence);
-        emit_typed_event(*m_shell,
-            StreamTextEvent {
-                convert_chinese_script(committed, kind, m_script), convert_chinese_script(tentative, kind, m_script) });
+        m_shell->emit(stream_text_event,
+            { convert_chinese_script(committed, kind, m_script), convert_chinese_script(tentative, kind, m_script) });
     }
     if (auto const now = Clock::now(); now - m_last_log >= log_interval) {
         log_debug(log_target,

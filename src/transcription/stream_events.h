@@ -10,8 +10,7 @@ struct StreamTextEvent {
 };
 template<>
 Type const& type_of<StreamTextEvent>();
-template<>
-constexpr std::string_view event_name<StreamTextEvent> = "stream-text-event";
+inline constexpr Event<StreamTextEvent> stream_text_event { "stream-text-event" };
 
 enum class StreamPhase {
     Listening, // Pages begin here; it is never sent.
@@ -28,7 +27,6 @@ template<>
 Type const& type_of<StreamWorkKind>();
 template<>
 Type const& type_of<StreamPhaseEvent>();
-template<>
-constexpr std::string_view event_name<StreamPhaseEvent> = "stream-phase-event";
+inline constexpr Event<StreamPhaseEvent> stream_phase_event { "stream-phase-event" };
 
 }

@@ -24,7 +24,6 @@ template<>
 Type const& type_of<TranscriptionJobStatus>();
 template<>
 Type const& type_of<TranscriptionJob>();
-template<>
-constexpr std::string_view event_name<TranscriptionJob> = "transcription-job";
+inline constexpr Event<TranscriptionJob> transcription_job { "transcription-job" };
 
 }

@@ -139,7 +139,7 @@ public:
         double total = 0;
         for (int round = 0; round <= rounds; ++round) {
             auto const start = std::chrono::system_clock::now();
-            show_recording_overlay(m_shell, "recording");
+            show_recording_overlay(m_shell, OverlayMode::Recording);
             auto const shown = run("recording_overlay", R"(
                 while (!document.querySelector(".show .scard")) await new Promise((next) => setTimeout(next));
                 await new Promise(requestAnimationFrame);
@@ -156,7 +156,7 @@ public:
 
     void rest()
     {
-        show_recording_overlay(m_shell, "recording");
+        show_recording_overlay(m_shell, OverlayMode::Recording);
         std::this_thread::sleep_for(2s);
         hide_recording_overlay(m_shell);
         m_shell.post_to_main([this] { m_shell.find<Windows>()->hide("main"); });

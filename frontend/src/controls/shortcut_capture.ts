@@ -1,11 +1,11 @@
 import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { addresses, openAddress } from "../addresses";
-import { commands } from "../bindings";
-import { listen, type Result } from "../bridge";
+import { commands, events } from "../bindings";
+import type { Result } from "../bridge";
 import { notify } from "../notices/store";
 import { getSettings, updateBinding } from "../settings/store";
-import { type Heard, hearPage, hearProgram, nothingHeard, type TarvoKeysEvent } from "./shortcut_keys";
+import { type Heard, hearPage, hearProgram, nothingHeard } from "./shortcut_keys";
 
 interface Options {
   /** The binding that gets the keys. */
@@ -103,7 +103,7 @@ function beginCapture({ id, inert, escapeCancels }: Options, cancel: () => void,
   const stops = [takeKeys((heard) => usesProgram || tell(heard), cancel, escapeCancels), () => window.clearTimeout(patience)];
   if (usesProgram)
     stops.push(
-      listen<TarvoKeysEvent>("tarvo-keys-event", ({ payload }) => {
+      events.tarvoKeysEvent.listen(({ payload }) => {
         const before = heard;
         heard = hearProgram(heard, payload);
         if (heard !== before) tell(heard);

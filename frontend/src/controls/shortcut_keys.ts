@@ -1,4 +1,5 @@
 /** From pressed keys to the text of a hotkey, "ctrl+shift+space", and from there to what the user reads. */
+import type { TarvoKeysEvent } from "../bindings";
 import { host } from "../bridge";
 
 const isMac = host.osType === "macos";
@@ -18,14 +19,8 @@ export interface Heard {
 export const nothingHeard: Heard = { partial: "", held: [] };
 
 /** Sent for each key that the program hears while it captures. */
-export interface TarvoKeysEvent {
-  key: string | null; // none for a modifier
-  is_key_down: boolean;
-  hotkey_string: string; // all that is held: "ctrl_left+space"
-}
-
 /** The program hears sides of modifiers and mouse buttons too. A hotkey ends with its key, or with its last modifier. */
-export function hearProgram(heard: Heard, { key, is_key_down: isDown, hotkey_string: held }: TarvoKeysEvent): Heard {
+export function hearProgram(heard: Heard, { key, is_key_down: isDown, hotkey_string: held }: Omit<TarvoKeysEvent, "modifiers">): Heard {
   if (isDown) return held && (key || !heard.hasKey) ? { ...heard, partial: held, hasKey: key !== null } : heard;
   // Enter may have started the capture: the release of a key counts only after its press.
   const isComplete = key ? heard.hasKey : !held && !heard.hasKey && heard.partial;

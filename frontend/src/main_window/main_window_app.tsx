@@ -1,7 +1,7 @@
 import { Suspense, useEffect, useLayoutEffect, useRef } from "react";
 import { useTranslation } from "react-i18next";
-import { commands } from "../bindings";
-import { listen, pageReady } from "../bridge";
+import { commands, events } from "../bindings";
+import { pageReady } from "../bridge";
 import { FileDropZone } from "./file_drop_zone";
 import { hasFirstFrame } from "./first_frame";
 import { Footer } from "./footer";
@@ -85,7 +85,7 @@ export async function startMainWindow(draw: () => void) {
   followNotices();
   followModels();
   followJobs();
-  listen("settings-write-outcome", tellWhetherSettingsAreSaved);
+  events.settingsWriteOutcome.listen(tellWhetherSettingsAreSaved);
   const settingsRead = followSettings();
   pageReady();
   const decision = decideStart();

@@ -2,27 +2,12 @@
 import { useEffect, useState } from "react";
 import { create } from "zustand";
 import { useShallow } from "zustand/react/shallow";
-import { commands, type ModelInfo } from "../bindings";
-import { attempt, listen, type Result } from "../bridge";
+import { commands, type DownloadProgress, events, type ModelInfo } from "../bindings";
+import { attempt, type Result } from "../bridge";
 import { coalesced } from "../coalesced";
 import i18n from "../i18n";
 import { clearNotice, notify } from "../notices/store";
 import { isModelLocked } from "./jobs";
-
-export interface DownloadProgress {
-  model_id: string;
-  downloaded: number; // in bytes, as `total`
-  total: number;
-  percentage: number;
-  bytes_per_sec?: number | null;
-}
-
-export interface ModelStateEvent {
-  event_type: "loading_started" | "loading_completed" | "loading_failed" | "unloaded" | "selection_changed";
-  model_id: string | null;
-  model_name: string | null;
-  error: string | null;
-}
 
 type Ids = Readonly<Record<string, true>>;
 
@@ -109,7 +94,7 @@ export const useModels = create<Models>((set, get) => ({
       wanted: get().wanted ?? null,
       error: null,
       downloadingModels: { ...get().downloadingModels, [id]: true },
-      downloadProgress: { ...get().downloadProgress, [id]: { model_id: id, downloaded: 0, total: 0, percentage: 0 } },
+      downloadProgress: { ...get().downloadProgress, [id]: { model_id: id, downloaded: 0, total: 0, percentage: 0, bytes_per_sec: null } },
     });
     const reply = await attempt(() => commands.downloadModel(id));
     if (reply.status === "error") forgetDownload(id);
@@ -195,10 +180,10 @@ export function followModels(): void {
     void loadModels();
     void loadCurrentModel();
   };
-  listen<DownloadProgress>("model-download-progress", ({ payload }) =>
+  events.modelDownloadProgress.listen(({ payload }) =>
     useModels.setState(({ downloadProgress }) => ({ downloadProgress: { ...downloadProgress, [payload.model_id]: payload } })),
   );
-  listen<string>("model-download-complete", ({ payload: id }) => {
+  events.modelDownloadComplete.listen(({ payload: id }) => {
     forgetDownload(id);
     // At once, not only with the new list: the page must not offer it again for a moment.
     const arrived = (model: ModelInfo) => (model.id === id ? { ...model, is_downloaded: true, is_downloading: false } : model);
@@ -206,19 +191,19 @@ export function followModels(): void {
     void loadModels();
     if (id !== languageDetectorId) void switchToArrived(id);
   });
-  listen<{ model_id: string; error: string }>("model-download-failed", ({ payload: { model_id: id, error } }) => {
+  events.modelDownloadFailed.listen(({ payload: { model_id: id, error } }) => {
     forgetDownload(id);
     useModels.setState({ error });
     notify({ title: i18n.t("errors.modelDownloadFailed"), detail: error, key: noticeKey(id) });
   });
-  listen<string>("model-download-cancelled", ({ payload: id }) => forgetDownload(id));
-  listen<string>("model-verification-started", ({ payload: id }) =>
+  events.modelDownloadCancelled.listen(({ payload: id }) => forgetDownload(id));
+  events.modelVerificationStarted.listen(({ payload: id }) =>
     useModels.setState(({ verifyingModels }) => ({ verifyingModels: { ...verifyingModels, [id]: true } })),
   );
-  listen<string>("model-verification-completed", ({ payload: id }) =>
+  events.modelVerificationCompleted.listen(({ payload: id }) =>
     useModels.setState(({ verifyingModels }) => ({ verifyingModels: without(verifyingModels, id) })),
   );
-  listen<ModelStateEvent>("model-state-changed", ({ payload }) => {
+  events.modelStateChanged.listen(({ payload }) => {
     const { event_type: event, model_id: id } = payload;
     if (event === "loading_failed") failedLoad = id;
     const { loading, currentModel, switching } = useModels.getState();
@@ -226,8 +211,8 @@ export function followModels(): void {
     if (isChoice && !loading) useModels.setState({ wanted: null }); // in the tray's menu
     load();
   });
-  listen("model-deleted", load);
-  listen("models-updated", load);
+  events.modelDeleted.listen(load);
+  events.modelsUpdated.listen(load);
   void loadCurrentModel().then(loadModels); // Whoever has the list knows the choice too.
 }
 
@@ -271,7 +256,7 @@ export function useLanguageDetector() {
     commands.isLanguageDetectorDownloaded().then(setDownloaded, (error) => console.error("Failed to look for the language detector:", error));
   useEffect(() => {
     void look();
-    return listen("model-download-complete", () => void look());
+    return events.modelDownloadComplete.listen(() => void look());
   }, []);
   return {
     downloaded,

@@ -1,8 +1,7 @@
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { addresses, openAddress } from "../addresses";
-import { commands, type SecureInputStatus } from "../bindings";
-import { listen } from "../bridge";
+import { commands, events, type SecureInputStatus } from "../bindings";
 import { ExternalLink, Icon, TriangleAlert, X } from "../icons";
 
 /** Which text the banner shows, or undefined while secure keyboard input keeps nobody from their shortcuts. */
@@ -21,7 +20,7 @@ export function SecureInputBanner() {
   const [isDismissed, setIsDismissed] = useState(false);
   useEffect(() => {
     commands.getSecureInputStatus().then(setStatus, (error) => console.error("Failed to fetch secure input status:", error));
-    return listen<SecureInputStatus>("secure-input-changed", ({ payload }) => setStatus(payload));
+    return events.secureInputChanged.listen(({ payload }) => setStatus(payload));
   }, []);
 
   const text = status && secureInputText(status);

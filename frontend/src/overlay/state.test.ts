@@ -1,11 +1,11 @@
 import { expect, test } from "vitest";
-import type { Notice } from "../bindings";
-import { advance, initialState, isTiming, liveCard, type Mode, type OverlayEvent, type OverlayState, shownNotice } from "./state";
+import type { Notice, OverlayMode } from "../bindings";
+import { advance, initialState, isTiming, liveCard, type OverlayEvent, type OverlayState, shownNotice } from "./state";
 
 const notice = (code: Notice["code"]): Notice => ({ code, level: "error", source: "dictation", detail: null });
 const silent = notice("MicrophoneSilent");
 
-const show = (mode: Mode): OverlayEvent => ({ type: "show", mode });
+const show = (mode: OverlayMode): OverlayEvent => ({ type: "show", mode });
 const read = (ticket: number, position?: "top" | "bottom"): OverlayEvent => ({ type: "settingsRead", ticket, position });
 const hide: OverlayEvent = { type: "hide" };
 const ready: OverlayEvent = { type: "ready" };

@@ -1,11 +1,8 @@
-import type { Notice, OverlayPosition, StreamPhase, StreamTextEvent, StreamWorkKind } from "../bindings";
-
-/** The card's states, as the program names them. Any other name is drawn like "recording". */
-export type Mode = "recording" | "streaming" | "transcribing" | "processing" | "notice" | "live_notice" | "reading";
+import type { Notice, OverlayMode, OverlayPosition, StreamPhase, StreamTextEvent, StreamWorkKind } from "../bindings";
 
 export interface OverlayState {
   visible: boolean;
-  mode: Mode;
+  mode: OverlayMode;
   position: OverlayPosition;
   ready: boolean; // the microphone delivers
   levels: number[]; // of 16 frequency bands, smoothed
@@ -21,13 +18,13 @@ export interface OverlayState {
 
   // What was begun has a ticket. The answer brings it back, and counts only while the ticket is still here.
   lastTicket: number;
-  show?: { ticket: number; mode: Mode }; // waits for the settings it is to be shown with
+  show?: { ticket: number; mode: OverlayMode }; // waits for the settings it is to be shown with
   clear?: number; // what a hidden card showed is forgotten once it has faded out
   load?: number; // a model load that may turn out to be slow
 }
 
 export type OverlayEvent =
-  | { type: "show"; mode: Mode }
+  | { type: "show"; mode: OverlayMode }
   | { type: "settingsRead"; ticket: number; position?: OverlayPosition }
   | { type: "hide" }
   | { type: "timeUp"; ticket: number }

@@ -1,8 +1,7 @@
 import { create } from "zustand";
-import { commands, events, type Notice } from "../bindings";
-import { listen } from "../bridge";
+import { commands, events } from "../bindings";
 import { syncLanguageFromSettings } from "../i18n";
-import { advance, initialState, isTiming, type Mode, type OverlayEvent } from "./state";
+import { advance, initialState, isTiming, type OverlayEvent } from "./state";
 
 export const useOverlay = create(() => initialState);
 
@@ -39,12 +38,12 @@ async function readSettings(ticket: number) {
 
 /** The program alone decides what the card shows. */
 export function followProgram() {
-  listen<Mode>("show-overlay", ({ payload }) => dispatch({ type: "show", mode: payload }));
-  listen("hide-overlay", () => dispatch({ type: "hide" }));
-  listen<Notice>("overlay-notice", ({ payload }) => dispatch({ type: "notice", notice: payload }));
-  listen("recording-ready", () => dispatch({ type: "ready" }));
-  listen<(number | null)[]>("mic-level", ({ payload }) => dispatch({ type: "levels", levels: payload }));
-  listen<{ event_type: string }>("model-state-changed", ({ payload }) => dispatch({ type: "model", change: payload.event_type }));
+  events.showOverlay.listen(({ payload }) => dispatch({ type: "show", mode: payload }));
+  events.hideOverlay.listen(() => dispatch({ type: "hide" }));
+  events.overlayNotice.listen(({ payload }) => dispatch({ type: "notice", notice: payload }));
+  events.recordingReady.listen(() => dispatch({ type: "ready" }));
+  events.micLevel.listen(({ payload }) => dispatch({ type: "levels", levels: payload }));
+  events.modelStateChanged.listen(({ payload }) => dispatch({ type: "model", change: payload.event_type }));
   events.streamTextEvent.listen(({ payload }) => dispatch({ type: "text", text: payload }));
   events.streamPhaseEvent.listen(({ payload }) => dispatch({ type: "phase", ...payload }));
 }

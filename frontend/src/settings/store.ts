@@ -7,8 +7,8 @@
  */
 import { create } from "zustand";
 import { useShallow } from "zustand/react/shallow";
-import { type BindingResponse, commands } from "../bindings";
-import { attempt, listen, type Result } from "../bridge";
+import { type BindingResponse, commands, events } from "../bindings";
+import { attempt, type Result } from "../bridge";
 import { coalesced } from "../coalesced";
 import { notify } from "../notices/store";
 import { refreshDevices } from "./devices";
@@ -81,8 +81,8 @@ const withDeviceNames = (settings: Settings): Settings => ({
 
 /** Reads the settings, and again whenever one changes in the program. Once for each page. */
 export function followSettings(): Promise<void> {
-  listen("model-state-changed", () => void read()); // The choice of a model is a setting too.
-  listen<{ setting: string }>("settings-changed", ({ payload }) => {
+  events.modelStateChanged.listen(() => void read()); // The choice of a model is a setting too.
+  events.settingsChanged.listen(({ payload }) => {
     void read();
     if (payload.setting === "selected_microphone") void refreshDevices("input");
   });

@@ -1,7 +1,6 @@
 import { type KeyboardEvent, useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { type AutoUnavailableReason, commands, type LanguageStatus } from "../bindings";
-import { listen } from "../bridge";
+import { type AutoUnavailableReason, commands, events, type LanguageStatus } from "../bindings";
 import { ResetButton } from "../controls/button";
 import { usePopover } from "../controls/popover";
 import { SettingRow, Spinner } from "../controls/rows";
@@ -115,7 +114,7 @@ function useLanguageStatus(modelId: string): LanguageStatus | undefined {
         (error) => console.error("Failed to get the language status:", error),
       );
     void ask();
-    const unlisten = listen("model-download-complete", () => void ask());
+    const unlisten = events.modelDownloadComplete.listen(() => void ask());
     return () => {
       isCurrent = false;
       unlisten();

@@ -1,6 +1,6 @@
 import { memo, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { listen } from "../bridge";
+import { events } from "../bindings";
 import { Button } from "../controls/button";
 import { SettingRow } from "../controls/rows";
 
@@ -32,7 +32,7 @@ function useLogLines(isPaused: boolean) {
   const arrived = useRef<Line[]>([]);
   useEffect(() => {
     let nextId = 0;
-    return listen<{ level: number; message: string }>("log://log", ({ payload }) => {
+    return events.log.listen(({ payload }) => {
       arrived.current.push({ id: nextId++, time: new Date().toLocaleTimeString("en-GB"), ...payload });
       if (arrived.current.length > maxLines) arrived.current.shift();
     });

@@ -53,7 +53,7 @@ struct FileDrops::Signals {
     static void on_leave(GtkWidget*, GdkDragContext*, guint, FileDrops* drops)
     {
         if (std::exchange(drops->m_state, State::Outside) == State::Inside)
-            drops->m_handler("files-left", {});
+            drops->m_handler(files_left, {});
     }
 
     static void on_data(
@@ -64,13 +64,13 @@ struct FileDrops::Signals {
         g_signal_stop_emission_by_name(widget, "drag-data-received"); // The web view knows nothing of this drag.
         auto const paths = paths_in(data);
         if (drops->m_state == State::Inside && !paths.empty())
-            drops->m_handler("files-entered", paths);
+            drops->m_handler(files_entered, paths);
         if (drops->m_state != State::Dropped)
             return;
         drops->m_state = State::Outside;
         gtk_drag_finish(drag, !paths.empty(), FALSE, time);
         if (!paths.empty())
-            drops->m_handler("files-dropped", paths);
+            drops->m_handler(files_dropped, paths);
     }
 };
 

@@ -1,8 +1,5 @@
 #pragma once
-#include <functional>
-#include <string>
-#include <string_view>
-#include <vector>
+#include "libs/shell/windows.h"
 
 typedef struct _GdkDragContext GdkDragContext;
 typedef struct _GtkWidget GtkWidget;
@@ -13,8 +10,7 @@ namespace sorvek {
 // is dragged, but neither names nor paths. What isn't files, such as text, is left to the widget. Main thread.
 class FileDrops {
 public:
-    // "files-entered" and "files-dropped" with the paths, "files-left" without.
-    using Handler = std::function<void(std::string_view event, std::vector<std::string> const& paths)>;
+    using Handler = std::function<void(FileEvent const&, std::vector<std::string> const& paths)>;
     FileDrops(GtkWidget*, Handler);
     FileDrops(FileDrops const&) = delete;
     FileDrops& operator=(FileDrops const&) = delete;

@@ -100,7 +100,7 @@ void GtkWindows::open_main_window(std::filesystem::path const& icon)
 
     add(main_label, widget, std::make_unique<Page>(m_shell, m_context, main_label, "/", Page::Background::Opaque));
     m_file_drops = std::make_unique<FileDrops>(find_page(main_label)->view(),
-        [this](auto event, auto const& paths) { m_shell.emit_to(main_label, event, json_text(paths)); });
+        [this](auto const& event, auto const& paths) { m_shell.emit_to(main_label, event, paths); });
 }
 
 void GtkWindows::open_overlay()

@@ -16,6 +16,7 @@ namespace {
 TEST(Overlay, StandsOnTheMonitorUnderTheCursor)
 {
     using enum OverlayPosition;
+    using Mode = OverlayMode;
     Monitor const first { { 0, 0, 1920, 1080 } };
     Monitor const second { { 1920, -200, 2560, 1440 }, 1.5 };
     struct Case {
@@ -23,22 +24,23 @@ TEST(Overlay, StandsOnTheMonitorUnderTheCursor)
         std::vector<Monitor> monitors;
         std::optional<Point> cursor;
         double text_scale;
-        std::string_view state;
+        OverlayMode mode;
         OverlayPosition position;
         Rectangle bounds;
     };
     Case const cases[] = {
-        { "a dictation", { first, second }, Point { 10, 10 }, 1, "recording", Bottom, { 827, 990, 266, 50 } },
-        { "live text at the top", { first }, Point { 10, 10 }, 1, "streaming", Top, { 760, 4, 400, 120 } },
-        { "no cursor", { first, second }, {}, 1, "live_notice", Bottom, { 760, 920, 400, 120 } },
-        { "cursor on no monitor", { first, second }, Point { 0, 1080 }, 1, "?", Bottom, { 827, 990, 266, 50 } },
-        { "first pixel of another one", { first, second }, Point { 1920, 0 }, 1, "reading", Bottom,
+        { "a dictation", { first, second }, Point { 10, 10 }, 1, Mode::Recording, Bottom, { 827, 990, 266, 50 } },
+        { "live text at the top", { first }, Point { 10, 10 }, 1, Mode::Streaming, Top, { 760, 4, 400, 120 } },
+        { "no cursor", { first, second }, {}, 1, Mode::LiveNotice, Bottom, { 760, 920, 400, 120 } },
+        { "cursor on no monitor", { first, second }, Point { 0, 1080 }, 1, Mode::Recording, Bottom,
+            { 827, 990, 266, 50 } },
+        { "first pixel of another one", { first, second }, Point { 1920, 0 }, 1, Mode::Reading, Bottom,
             { 2870, 1030, 660, 150 } },
-        { "large text, same margin", { second }, Point { 1920, 0 }, 2, "notice", Top, { 2801, -194, 798, 150 } },
+        { "large text, same margin", { second }, Point { 1920, 0 }, 2, Mode::Notice, Top, { 2801, -194, 798, 150 } },
     };
     for (auto const& c : cases) {
         auto const monitor = monitor_under_cursor({ c.monitors, c.cursor, c.text_scale });
-        EXPECT_EQ(overlay_bounds(*monitor, c.text_scale, c.state, c.position), c.bounds) << c.name;
+        EXPECT_EQ(overlay_bounds(*monitor, c.text_scale, c.mode, c.position), c.bounds) << c.name;
     }
     EXPECT_FALSE(monitor_under_cursor({}));
 }
@@ -75,11 +77,11 @@ TEST_F(OverlayWindow, StaysForWhoeverShowsItLast)
     Notice const notice { NoticeCode::NoMicrophone, NoticeLevel::Error, NoticeSource::Dictation, {} };
     EXPECT_THAT(run(400ms,
                     [&] {
-                        show_recording_overlay(shell, "recording");
+                        show_recording_overlay(shell, OverlayMode::Recording);
                         hide_recording_overlay(shell);
-                        show_recording_overlay(shell, "streaming");
+                        show_recording_overlay(shell, OverlayMode::Streaming);
                         show_overlay_notice(shell, notice);
-                        show_recording_overlay(shell, "streaming");
+                        show_recording_overlay(shell, OverlayMode::Streaming);
                         dismiss_overlay_notice(shell);
                     }),
         testing::ElementsAre(R"(show-overlay "recording")", "hide-overlay null", R"(show-overlay "streaming")",
@@ -89,7 +91,7 @@ TEST_F(OverlayWindow, StaysForWhoeverShowsItLast)
 
     // The last show may still wait in the queue when another thread hides it.
     run(400ms, [&] {
-        show_recording_overlay(shell, "transcribing");
+        show_recording_overlay(shell, OverlayMode::Transcribing);
         std::jthread { [&] { hide_recording_overlay(shell); } };
     });
     EXPECT_FALSE(is_visible());
