@@ -57,6 +57,7 @@ test("a model from elsewhere is known by its own languages", () => {
   const own = { languages: ["en"] };
   expect([grading.grade(own, "en").label, grading.grade(own, "de").label, grading.overall(own).label]).toEqual(["?", "—", "—"]);
   expect(grading.missing(own)).toEqual(["de"]);
+  expect(grading.grade({ languages: [] }, "de").label).toBe("?"); // It doesn't say.
 });
 
 test("English speakers get the picks that the catalog was made with", () => {

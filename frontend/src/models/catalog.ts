@@ -54,14 +54,16 @@ export interface Gradable {
 export type CatalogGrading = ReturnType<typeof createGrading>;
 
 function createGrading(langs: readonly string[], tier: Tier, picks: readonly Pick[]) {
-  const missing = (entry: Gradable) => langs.filter((language) => !supports(entry, language));
+  /** A file may not say its languages. */
+  const knows = (entry: Gradable, language: string) => entry.languages.length === 0 || supports(entry, language);
+  const missing = (entry: Gradable) => langs.filter((language) => !knows(entry, language));
   return {
     langs,
     tier,
     missing,
     roleOf: (model: CatalogModel | undefined) => picks.find((pick) => pick.model === model)?.role,
     grade(entry: Gradable, language: string): Grade {
-      if (!supports(entry, language)) return unsupported;
+      if (!knows(entry, language)) return unsupported;
       return (entry.model && catalog.languageAccuracyGrade(entry.model, language)) ?? unmeasured;
     },
     overall(entry: Gradable): Grade {
