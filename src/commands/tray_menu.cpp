@@ -185,7 +185,7 @@ TrayView compute_tray_view(Shell& shell, TrayActivity activity, std::optional<No
     view.is_model_loading = transcription->is_loading();
     view.is_model_loaded = transcription->current_model().has_value();
     for (auto& model : models->get_available_models())
-        if (model.is_downloaded)
+        if (model.is_downloaded && !model.unsupported_family)
             view.models.push_back({ std::move(model.id), std::move(model.name) });
     sort_by_name(view.models);
     if (auto const model = models->get_model_info(settings.selected_model); model && model->supports_language_selection)
