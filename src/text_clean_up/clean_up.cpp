@@ -54,7 +54,7 @@ namespace {
     }
 }
 
-std::string post_process_transcript(std::string text, AppSettings const& settings, LanguageEvidence const& evidence,
+std::string clean_up_transcript(std::string text, AppSettings const& settings, LanguageEvidence const& evidence,
     std::span<std::string const> model_languages, bool skip_custom_words)
 {
     try {

@@ -46,7 +46,7 @@ namespace {
     std::string clean(std::string_view text, AppSettings const& settings, LanguageEvidence const& evidence = {},
         std::vector<std::string> const& model_languages = {})
     {
-        return post_process_transcript(std::string { text }, settings, evidence, model_languages, false);
+        return clean_up_transcript(std::string { text }, settings, evidence, model_languages, false);
     }
 
     TEST(CleanUp, RemovesHesitations)
