@@ -117,7 +117,7 @@ int rewrite(std::span<char* const> options)
     std::string text { std::istreambuf_iterator { std::cin }, {} };
     auto const outcome = post_process_with_timeout(shell, std::string { trim(text) }, true, {});
     fmt::print("{}\n", outcome.text);
-    return outcome.post_process_failed;
+    return outcome.post_process_failed.has_value();
 }
 }
 

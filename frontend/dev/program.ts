@@ -163,7 +163,7 @@ function writeLog() {
 }
 
 function play(state: string) {
-  const notice: Notice = { code: "MicrophoneSilent", level: "warning", source: "dictation", detail: null };
+  const notice: Notice = { code: "MicrophoneSilent", level: "warning", source: "dictation", detail: null, reason: null };
   if (state.endsWith("notice")) emit("overlay-notice", notice);
   emit("show-overlay", state);
   setTimeout(() => emit("recording-ready", null), 400);

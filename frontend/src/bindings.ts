@@ -706,6 +706,7 @@ export type Notice = {
   source: NoticeSource;
   /** What only the core knows, such as a model name or a raw error. */
   detail: string | null;
+  reason: NoticeReason | null;
 };
 
 /** The pages have a text for each code. */
@@ -732,6 +733,18 @@ export type NoticeLevel =
   | "error"
   /** The user got a result, but not the one they set up. */
   | "warning";
+
+/** Why a text came as it was said and not rewritten. */
+export type NoticeReason =
+  | "no_prompt"
+  | "no_model"
+  | "key_refused"
+  /** The notice's detail is what the service answered. */
+  | "refused"
+  | "not_reached"
+  | "timed_out"
+  /** The answer broke off, or there was no text in it. */
+  | "incomplete";
 
 /**
  * Each source has one slot in the store. Only dictation and reading notices

@@ -58,6 +58,23 @@ Type const& type_of<NoticeSource>()
 }
 
 template<>
+Type const& type_of<NoticeReason>()
+{
+    static constexpr EnumName names[] = {
+        { "no_prompt", NoticeReason::NoPrompt },
+        { "no_model", NoticeReason::NoModel },
+        { "key_refused", NoticeReason::KeyRefused },
+        { "refused", NoticeReason::Refused, "The notice's detail is what the service answered." },
+        { "not_reached", NoticeReason::NotReached },
+        { "timed_out", NoticeReason::TimedOut },
+        { "incomplete", NoticeReason::Incomplete, "The answer broke off, or there was no text in it." },
+    };
+    static constexpr Type type
+        = enumeration<NoticeReason>("NoticeReason", "Why a text came as it was said and not rewritten.", names);
+    return type;
+}
+
+template<>
 Type const& type_of<Notice>()
 {
     static constexpr Field fields[] = {
@@ -65,6 +82,7 @@ Type const& type_of<Notice>()
         field<&Notice::level>("level", ""),
         field<&Notice::source>("source", ""),
         field<&Notice::detail>("detail", "What only the core knows, such as a model name or a raw error."),
+        field<&Notice::reason>("reason", ""),
     };
     static constexpr Type type = record<Notice>("Notice", "", fields);
     return type;

@@ -33,12 +33,23 @@ enum class NoticeLevel {
     Warning, // The user got a result, but not the one they set up.
 };
 enum class NoticeSource { Dictation, File, Model, Reading };
+// Why a text came as it was said and not rewritten.
+enum class NoticeReason {
+    NoPrompt, // The user has chosen none,
+    NoModel,  // or neither service nor model.
+    KeyRefused,
+    Refused, // The notice's detail is what the service answered.
+    NotReached,
+    TimedOut,
+    Incomplete, // The answer broke off, or there was no text in it.
+};
 
 struct Notice {
     NoticeCode code {};
     NoticeLevel level {};
     NoticeSource source {};
     std::optional<std::string> detail; // what only the core knows: a model's name, a raw error
+    std::optional<NoticeReason> reason {};
     bool operator==(Notice const&) const = default;
 };
 struct NoticesChanged {
@@ -51,6 +62,8 @@ template<>
 Type const& type_of<NoticeLevel>();
 template<>
 Type const& type_of<NoticeSource>();
+template<>
+Type const& type_of<NoticeReason>();
 template<>
 Type const& type_of<Notice>();
 template<>

@@ -44,7 +44,8 @@ namespace {
         }
 
         // A body makes it a POST. `context` says what failed: "HTTP request failed".
-        Result<Answer> send(std::string const& url, std::optional<std::string> body, char const* context) const
+        std::expected<Answer, LlmFailure> send(
+            std::string const& url, std::optional<std::string> body, char const* context) const
         {
             auto headers = this->headers();
             if (!headers)
@@ -68,8 +69,30 @@ namespace {
         // What the server says about a refusal.
         std::string quoted(std::string_view body) const { return foreign_text(body, m_secrets); }
 
+        std::unexpected<LlmFailure> refused(Answer const& answer) const
+        {
+            return std::unexpected(LlmFailure {
+                .message = fmt::format("API request failed with status {}: {}", answer.status, quoted(answer.body)),
+                .reason = answer.status == 401 ? NoticeReason::KeyRefused : NoticeReason::Refused,
+                .answer = reason_given(answer),
+            });
+        }
+
     private:
-        Result<std::vector<std::string>> headers() const
+        // In the server's own words where it has any: {"error": {"message": "…"}}, or shorter.
+        std::string reason_given(Answer const& answer) const
+        {
+            if (auto const parsed = parse_json<Json>(answer.body)) {
+                auto const& error = (*parsed)["error"];
+                for (auto const* const words : { &error["message"], &error, &(*parsed)["message"] })
+                    if (auto const* const text = words->text(); text && !trim(*text).empty())
+                        if (auto shown = quoted(*text); shown != "[REDACTED]")
+                            return shown;
+            }
+            return fmt::format("HTTP {}", answer.status);
+        }
+
+        std::expected<std::vector<std::string>, LlmFailure> headers() const
         {
             std::vector<std::string> headers {
                 "Content-Type: application/json",
@@ -81,9 +104,9 @@ namespace {
             if (m_api_key.empty())
                 return headers;
             if (std::ranges::any_of(m_api_key, [](unsigned char c) { return (c < ' ' && c != '\t') || c == 0x7f; }))
-                return fail(Error::Kind::Malformed,
-                    fmt::format("Invalid {} header value: failed to parse header value",
-                        is_anthropic ? "API key" : "authorization"));
+                return std::unexpected(LlmFailure { fmt::format("Invalid {} header value: failed to parse header value",
+                                                        is_anthropic ? "API key" : "authorization"),
+                    NoticeReason::KeyRefused });
             if (is_anthropic) {
                 headers.push_back("x-api-key: " + m_api_key);
                 headers.emplace_back("anthropic-version: 2023-06-01");
@@ -93,19 +116,21 @@ namespace {
             return headers;
         }
 
-        std::unexpected<Error> describe_http_error(
+        std::unexpected<LlmFailure> describe_http_error(
             char const* context, std::string const& url, HttpError const& error) const
         {
             using Cause = HttpError::Cause;
+            auto const reason = error.cause == Cause::TimedOut && error.stage != HttpError::Stage::Connect
+                ? NoticeReason::TimedOut
+                : NoticeReason::NotReached;
             if (error.cause == Cause::Cancelled)
-                return fail(Error::Kind::Cancelled, "cancelled");
+                return std::unexpected(LlmFailure { "cancelled", reason });
             static constexpr char const* stages[] = { "builder", "connect, request", "request", "redirect", "body" };
             auto text
                 = fmt::format("{} (kind: {}{}, url: {}): caused by: {}", context, stages[static_cast<int>(error.stage)],
                     error.cause == Cause::TimedOut ? ", timeout" : "", redact_url_str(url), quoted(error.message));
             log_error(log_target, "{}", text);
-            return fail(
-                error.cause == Cause::TimedOut ? Error::Kind::TimedOut : Error::Kind::Unavailable, std::move(text));
+            return std::unexpected(LlmFailure { std::move(text), reason });
         }
 
         PostProcessProvider const& m_provider;
@@ -114,21 +139,20 @@ namespace {
         std::stop_token m_stop;
     };
 
-    std::unexpected<Error> refused(Client const& client, Answer const& answer)
+    std::unexpected<LlmFailure> incomplete(std::string message)
     {
-        return fail(Error::Kind::Unavailable,
-            fmt::format("API request failed with status {}: {}", answer.status, client.quoted(answer.body)));
+        return std::unexpected(LlmFailure { std::move(message), NoticeReason::Incomplete });
     }
 
-    std::unexpected<Error> not_understood(char const* context, std::string_view why)
+    std::unexpected<LlmFailure> not_understood(char const* context, std::string_view why)
     {
         auto text = fmt::format("{} (kind: decode): {}", context, why);
         log_error(log_target, "{}", text);
-        return fail(Error::Kind::Malformed, std::move(text));
+        return incomplete(std::move(text));
     }
 
     // A JSON object that has this list.
-    Result<Json> parse_answer(std::string_view body, char const* list)
+    std::expected<Json, LlmFailure> parse_answer(std::string_view body, char const* list)
     {
         constexpr auto context = "Failed to parse API response";
         auto answer = parse_json<Json>(body);
@@ -193,7 +217,7 @@ std::string redact_url_str(std::string_view url)
     return fmt::format("{}{}", url.substr(0, host), url.substr(user_end == url.npos ? host : host + user_end + 1));
 }
 
-Result<std::optional<std::string>> chat_completion(LlmRequest const& request, std::stop_token stop)
+LlmAnswer chat_completion(LlmRequest const& request, std::stop_token stop)
 {
     static auto& skip_list = *new ReasoningSkipList; // Requests may outlive main().
 
@@ -242,18 +266,21 @@ Result<std::optional<std::string>> chat_completion(LlmRequest const& request, st
         }
     }
     if (!answer->is_success())
-        return refused(client, *answer);
+        return client.refused(*answer);
 
     auto const parsed = parse_answer(answer->body, "choices");
     if (!parsed)
         return std::unexpected(parsed.error());
     auto const& choice = (*parsed)["choices"][0];
-    if (auto const* const reason = choice["finish_reason"].text(); reason && *reason == "length")
-        return fail("Response was truncated at the provider's output token limit");
+    auto const reason = text_of(choice["finish_reason"]);
+    if (reason == "length")
+        return incomplete("Response was truncated at the provider's output token limit");
+    if (reason == "content_filter")
+        return incomplete("Response was cut off by the provider's content filter");
     return text_of(choice["message"]["content"]);
 }
 
-Result<std::optional<std::string>> send_anthropic_messages(LlmRequest const& request, std::stop_token stop)
+LlmAnswer send_anthropic_messages(LlmRequest const& request, std::stop_token stop)
 {
     auto const url = trimmed_base_url(request.provider) + "/messages";
     auto const shown_url = redact_url_str(url);
@@ -267,13 +294,16 @@ Result<std::optional<std::string>> send_anthropic_messages(LlmRequest const& req
     log_debug(log_target, "Anthropic Messages response received with status {} over {} from {}", answer->status,
         answer->version, shown_url);
     if (!answer->is_success())
-        return refused(client, *answer);
+        return client.refused(*answer);
 
     auto const parsed = parse_answer(answer->body, "content");
     if (!parsed)
         return std::unexpected(parsed.error());
-    if (auto const* const reason = (*parsed)["stop_reason"].text(); reason && *reason == "max_tokens")
-        return fail(fmt::format("Response was truncated at the {} token limit", anthropic_max_tokens));
+    auto const reason = text_of((*parsed)["stop_reason"]);
+    if (reason == "max_tokens")
+        return incomplete(fmt::format("Response was truncated at the {} token limit", anthropic_max_tokens));
+    if (reason == "refusal")
+        return incomplete("Response was cut off by the provider's content filter");
     std::string text;
     for (auto const& block : *(*parsed)["content"].array())
         if (auto const* const type = block["type"].text(); type && *type == "text")
@@ -290,7 +320,7 @@ Result<std::vector<std::string>> list_models(
     Client const client { provider, api_key, {}, std::move(stop) };
     auto const answer = client.send(url, {}, "Failed to fetch models");
     if (!answer)
-        return std::unexpected(answer.error());
+        return fail(Error::Kind::Unavailable, answer.error().message);
     log_debug(log_target, "Model list response received with status {} over {} from {}", answer->status,
         answer->version, shown_url);
     if (!answer->is_success())
@@ -299,7 +329,8 @@ Result<std::vector<std::string>> list_models(
 
     auto const parsed = parse_json<Json>(answer->body);
     if (!parsed)
-        return not_understood("Failed to parse model list response", parsed.error().log_message);
+        return fail(Error::Kind::Malformed,
+            not_understood("Failed to parse model list response", parsed.error().log_message).error().message);
     std::vector<std::string> names;
     if (auto const* const data = (*parsed)["data"].array()) {
         for (auto const& model : *data)

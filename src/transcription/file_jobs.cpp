@@ -17,8 +17,6 @@ namespace sorvek {
 namespace {
     constexpr auto log_target = "tarvo_app_lib::managers::transcription_jobs";
 
-    using Outcome = TranscriptionJobQueue::Outcome;
-
     // The text may be worth hours of work. So it waits for room on the disk, or for whoever holds the database.
     Result<> save_text(Shell& shell, HistoryManager const& history, std::int64_t id, TranscriptionOutput const& output,
         PostProcessOutcome const& rewritten, std::stop_token const& stop)
@@ -40,7 +38,7 @@ namespace {
         }
     }
 
-    Result<Outcome> transcribe_entry(Shell& shell, TranscriptionManager& transcription, std::int64_t id,
+    Result<std::optional<Notice>> transcribe_entry(Shell& shell, TranscriptionManager& transcription, std::int64_t id,
         std::stop_token const& stop, TranscriptionJobQueue::TellProgress const& tell_progress)
     {
         auto const history = shell.find<HistoryManager>();
@@ -62,7 +60,10 @@ namespace {
             return fail(Error::Kind::Cancelled, "cancelled");
         if (auto const saved = save_text(shell, *history, id, *output, rewritten, stop); !saved)
             return std::unexpected(saved.error());
-        return rewritten.post_process_failed ? Outcome::PostProcessFailed : Outcome::Completed;
+        if (auto const& failure = rewritten.post_process_failed)
+            return Notice { NoticeCode::FilePostProcessFailed, NoticeLevel::Warning, NoticeSource::File,
+                failure->detail, failure->reason };
+        return std::nullopt;
     }
 }
 
@@ -143,7 +144,7 @@ void TranscriptionJobQueue::work(std::stop_token const& stop)
 
 TranscriptionJobStatus TranscriptionJobQueue::do_job(std::int64_t id, std::stop_token const& stop)
 {
-    auto const result = [&]() -> Result<Outcome> {
+    auto const result = [&]() -> Result<std::optional<Notice>> {
         auto const tell_progress = [&](std::uint8_t percent) {
             std::lock_guard const lock { m_mutex };
             tell(id, job_status::Running { percent });
@@ -163,8 +164,8 @@ TranscriptionJobStatus TranscriptionJobQueue::do_job(std::int64_t id, std::stop_
         return job_status::Failed { reason };
     }
     clear_notice(m_shell, NoticeSource::File);
-    if (*result == Outcome::PostProcessFailed)
-        raise_notice(m_shell, { NoticeCode::FilePostProcessFailed, NoticeLevel::Warning, NoticeSource::File, {} });
+    if (*result)
+        raise_notice(m_shell, **result);
     return job_status::Finished {};
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 #include "libs/base/thread.h"
+#include "src/desktop/notices.h"
 #include "src/history/history_manager.h"
 #include "src/transcription/transcription_job.h"
 
@@ -20,10 +21,11 @@ class TranscriptionManager;
 // Any thread may call any member, and none of them blocks.
 class TranscriptionJobQueue {
 public:
-    enum class Outcome { Completed, PostProcessFailed };
     using TellProgress = std::function<void(std::uint8_t percent)>;
-    // Does one job. A stop ends it without any change to the entry; whatever it returns then counts as cancelled.
-    using Job = std::function<Result<Outcome>(std::int64_t entry_id, std::stop_token const&, TellProgress const&)>;
+    // Does one job, and says what the user should know though there is a text. A stop ends it without any change to the
+    // entry; whatever it returns then counts as cancelled.
+    using Job = std::function<Result<std::optional<Notice>>(
+        std::int64_t entry_id, std::stop_token const&, TellProgress const&)>;
 
     // Without a job of the caller's it is the real one, with the managers that the shell has.
     static Result<std::shared_ptr<TranscriptionJobQueue>> create(

@@ -1,5 +1,5 @@
 import type { TFunction } from "i18next";
-import type { NoticeCode } from "../bindings";
+import type { Notice, NoticeCode } from "../bindings";
 import { host } from "../bridge";
 
 interface Message {
@@ -30,8 +30,16 @@ const messages: Record<NoticeCode, Message> = {
   HistoryFailed: { title: "errors.historyFailedTitle" },
 };
 
+interface NoticeTexts {
+  title: string;
+  explanation?: string;
+  /** What only the program knows, in whatever language. */
+  detail?: string;
+}
+
 /** A notice in the user's words. */
-export function noticeTexts(t: TFunction, code: NoticeCode): { title: string; explanation?: string } {
+export function noticeTexts(t: TFunction, { code, reason, detail }: Notice): NoticeTexts {
   const { title, explanation } = messages[code];
-  return { title: t(title), explanation: explanation && t(explanation) };
+  if (reason) return { title: t(title), explanation: t(`errors.notRewritten.${reason}`, { answer: detail }) };
+  return { title: t(title), explanation: explanation && t(explanation), detail: detail ?? undefined };
 }

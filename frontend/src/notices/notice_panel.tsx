@@ -25,8 +25,7 @@ export function NoticePanel() {
     ...notices.map((notice) => ({
       id: notice.source,
       level: notice.level,
-      ...noticeTexts(t, notice.code),
-      detail: notice.detail ?? undefined,
+      ...noticeTexts(t, notice),
       onClose: () => dismiss(notice),
     })),
   ];

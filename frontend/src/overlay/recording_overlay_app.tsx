@@ -95,7 +95,7 @@ function useNotice(state: OverlayState) {
   const [width, setWidth] = useState<number>(); // unknown before the first layout: the card begins at its width, not at none
   const notice = shownNotice(state);
   if (!notice) return undefined;
-  const { title, explanation = notice.detail } = noticeTexts(t, notice.code);
+  const { title, detail, explanation = detail } = noticeTexts(t, notice);
   return {
     explanation,
     card: {

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { Notice, OverlayMode } from "../bindings";
 import { advance, initialState, isTiming, liveCard, type OverlayEvent, type OverlayState, shownNotice } from "./state";
 
-const notice = (code: Notice["code"]): Notice => ({ code, level: "error", source: "dictation", detail: null });
+const notice = (code: Notice["code"]): Notice => ({ code, level: "error", source: "dictation", detail: null, reason: null });
 const silent = notice("MicrophoneSilent");
 
 const show = (mode: OverlayMode): OverlayEvent => ({ type: "show", mode });

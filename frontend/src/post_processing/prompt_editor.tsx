@@ -16,7 +16,8 @@ export function PromptEditor() {
   const { t } = useTranslation();
   const prompts = useSettings((settings) => settings.post_process_prompts);
   const { value: selectedId, onChange: select } = useSetting("post_process_selected_prompt_id");
-  const selected = prompts.find(({ id }) => id === selectedId);
+  // A single one needs no choice.
+  const selected = prompts.find(({ id }) => id === selectedId) ?? (prompts.length === 1 ? prompts[0] : undefined);
   const [isCreating, setIsCreating] = useState(false);
   const [draft, setDraft] = useState(noPrompt);
   const stored = isCreating || !selected ? noPrompt : selected;
@@ -47,7 +48,7 @@ export function PromptEditor() {
           <Dropdown
             label={t(`${text}.selectedPrompt.title`)}
             options={prompts.map(({ id, name }) => ({ value: id, label: name }))}
-            value={selectedId ?? undefined}
+            value={selected?.id}
             onChange={choose}
             placeholder={t(prompts.length > 0 ? `${text}.selectPrompt` : `${text}.noPrompts`)}
             disabled={isCreating}

@@ -34,7 +34,7 @@ TEST(Notices, KeepOneForEachSourceAndAnnounceEveryChange)
     EXPECT_EQ(store->notices(), std::vector<Notice> {});
     ASSERT_EQ(heard.size(), 5u);
     EXPECT_EQ(heard[3],
-        R"({"notices":[{"code":"PasteFailed","level":"warning","source":"dictation","detail":"gone"}],"raised":null})");
+        R"({"notices":[{"code":"PasteFailed","level":"warning","source":"dictation","detail":"gone","reason":null}],"raised":null})");
 }
 
 }

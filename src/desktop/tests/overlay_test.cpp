@@ -85,7 +85,7 @@ TEST_F(OverlayWindow, StaysForWhoeverShowsItLast)
                         dismiss_overlay_notice(shell);
                     }),
         testing::ElementsAre(R"(show-overlay "recording")", "hide-overlay null", R"(show-overlay "streaming")",
-            R"(overlay-notice {"code":"NoMicrophone","level":"error","source":"dictation","detail":null})",
+            R"(overlay-notice {"code":"NoMicrophone","level":"error","source":"dictation","detail":null,"reason":null})",
             R"(show-overlay "live_notice")", R"(show-overlay "streaming")"));
     EXPECT_TRUE(is_visible());
 

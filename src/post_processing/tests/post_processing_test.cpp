@@ -7,6 +7,7 @@
 #include "libs/platform/fake/store_file.h"
 #include "libs/shell/shell.h"
 #include "src/post_processing/llm_client.h"
+#include "src/post_processing/model_answer.h"
 
 #include <gmock/gmock.h>
 
@@ -94,41 +95,66 @@ TEST_F(Rewriting, GivesATextWhateverTheServerDoes)
         char const* model;
         bool structured;
         PostProcessApiFormat format;
-        bool succeeds;
-        int requests;
+        std::optional<NoticeReason> failure;
+        int requests = 1;
     };
     using enum PostProcessApiFormat;
+    using enum NoticeReason;
     Case const cases[] = {
-        { "drop", false, OpenAi, false, 1 }, // First: a connection that was used before is tried twice.
-        { "upper", false, OpenAi, true, 1 },
-        { "upper", true, OpenAi, true, 1 },
-        { "upper", false, Anthropic, true, 1 },
-        { "think", false, OpenAi, true, 1 },
-        { "fence", true, OpenAi, true, 1 },
-        { "fence", false, OpenAi, true, 1 },
-        { "picky", false, OpenAi, true, 2 },
-        { "picky", false, OpenAi, true, 1 }, // It isn't asked in vain again.
-        { "401", false, Anthropic, false, 1 },
-        { "500", true, OpenAi, false, 2 }, // Without the wish for JSON the server may go along.
-        { "400", false, OpenAi, false, 2 },
-        { "302", false, OpenAi, false, 1 },
-        { "short", false, OpenAi, false, 1 },
-        { "html", false, OpenAi, false, 1 },
-        { "huge", false, OpenAi, false, 1 },
-        { " ", false, OpenAi, false, 0 },
+        { "drop", false, OpenAi, NotReached }, // First: a connection that was used before is tried twice.
+        { "upper", false, OpenAi, {} },
+        { "upper", true, OpenAi, {} },
+        { "upper", false, Anthropic, {} },
+        { "think", false, OpenAi, {} },
+        { "thinking", false, OpenAi, Incomplete },
+        { "thinking", true, OpenAi, Incomplete },
+        { "fence", true, OpenAi, {} },
+        { "fence", false, OpenAi, {} },
+        { "filter", false, OpenAi, Incomplete },
+        { "filter", false, Anthropic, Incomplete },
+        { "picky", false, OpenAi, {}, 2 },
+        { "picky", false, OpenAi, {} }, // It isn't asked in vain again.
+        { "401", false, Anthropic, KeyRefused },
+        { "500", true, OpenAi, Refused, 2 }, // Without the wish for JSON the server may go along.
+        { "400", false, OpenAi, Refused, 2 },
+        { "302", false, OpenAi, Refused },
+        { "short", false, OpenAi, NotReached },
+        { "html", false, OpenAi, Incomplete },
+        { "huge", false, OpenAi, NotReached },
+        { " ", false, OpenAi, NoModel, 0 },
     };
     for (auto const& c : cases) {
         use(c.model, c.structured, c.format);
         auto const outcome = post_process_with_timeout(shell, transcript, true, {});
         auto const name
             = fmt::format("{}, structured {}, format {}", c.model, c.structured, static_cast<int>(c.format));
-        EXPECT_EQ(outcome.text, c.succeeds ? rewritten : transcript) << name;
-        EXPECT_EQ(outcome.post_process_failed, !c.succeeds) << name;
-        EXPECT_EQ(outcome.post_process_prompt.has_value(), c.succeeds) << name;
+        EXPECT_EQ(outcome.text, c.failure ? transcript : rewritten) << name;
+        auto const& failure = outcome.post_process_failed;
+        EXPECT_EQ(failure ? std::optional { failure->reason } : std::nullopt, c.failure) << name;
+        EXPECT_EQ(outcome.post_process_prompt.has_value(), !c.failure) << name;
         EXPECT_EQ(requests(), c.requests) << name;
         EXPECT_THAT(log->lines, Each(Not(HasSubstr(transcript)))) << name;
         EXPECT_THAT(log->lines, Each(Not(HasSubstr("hidden")))) << name;
     }
+}
+
+TEST_F(Rewriting, NeedsNoChoiceOfASinglePrompt)
+{
+    use("upper", false);
+    update_settings(shell, [](AppSettings& settings) { settings.post_process_selected_prompt_id.reset(); });
+    EXPECT_EQ(post_process_with_timeout(shell, transcript, true, {}).text, rewritten);
+    update_settings(shell, [](AppSettings& settings) { settings.post_process_prompts.push_back({ "b", "B", "b" }); });
+    EXPECT_EQ(post_process_with_timeout(shell, transcript, true, {}).post_process_failed,
+        (PostProcessFailure { NoticeReason::NoPrompt }));
+}
+
+TEST_F(Rewriting, TellsWhatTheServerAnsweredButNothingOfTheText)
+{
+    use("404", false);
+    EXPECT_EQ(
+        post_process_with_timeout(shell, transcript, true, {}).post_process_failed->detail, "There is no model 404");
+    use("500", false);
+    EXPECT_EQ(post_process_with_timeout(shell, transcript, true, {}).post_process_failed->detail, "HTTP 500");
 }
 
 TEST_F(Rewriting, EndsWithItsCallerAndAfterItsTime)
@@ -136,7 +162,7 @@ TEST_F(Rewriting, EndsWithItsCallerAndAfterItsTime)
     use("hang", false);
     auto const late = post_process_with_timeout(shell, transcript, true, {}, 300ms);
     EXPECT_EQ(late.text, transcript);
-    EXPECT_TRUE(late.post_process_failed);
+    EXPECT_EQ(late.post_process_failed, (PostProcessFailure { NoticeReason::TimedOut }));
     EXPECT_THAT(log->lines, testing::Contains(HasSubstr("timed out after 300ms")));
 
     std::stop_source stop;
@@ -161,11 +187,41 @@ TEST_F(Rewriting, ListsTheProvidersModels)
     EXPECT_THAT(refused.error().message, testing::AllOf(HasSubstr("127.0.0.1:9/v1"), Not(HasSubstr("secret"))));
 }
 
-TEST(RewrittenText, LosesWhatNobodySees)
+TEST(ModelAnswer, HoldsTheTextThatWasAskedFor)
 {
-    EXPECT_EQ(strip_think_block(" <think>a</think>\n b<think>c</think>"), "b<think>c</think>");
-    EXPECT_EQ(strip_think_block(" <think>a"), " <think>a");
+    struct Case {
+        char const *answer, *text; // "-": none that anybody has dictated
+    };
+    for (auto const& [answer, text] : std::initializer_list<Case> {
+             { "So we meet.", "So we meet." },
+             { " <think>a</think>\n b<think>c</think>", "b<think>c</think>" },
+             { "First I see.</think>\n\nb", "b" }, // Its beginning was in the request.
+             { " <think>a", "" },
+             { "```\nSo we meet.\n```", "So we meet." },
+             { "```text\nSo we\n\nmeet.\n```\n", "So we\n\nmeet." },
+             { "```So we\nmeet.```", "So we\nmeet." },
+             { "```\na\n```\nand\n```\nb\n```", "```\na\n```\nand\n```\nb\n```" },
+             { R"({"transcription": "So", "language": "en"})", "So" },
+             { R"(<think></think>```json
+                  {"cleaned_text": "So"}```)",
+                 "So" },
+             { R"({"transcription": "So we)", "-" },
+             { R"({"a": "So", "b": "we"})", "-" },
+             { "{a} and [b]", "{a} and [b]" },
+         }) {
+        EXPECT_EQ(read_plain_answer(answer, "Clean this.").value_or("-"), text);
+        EXPECT_EQ(read_structured_answer(answer).value_or("-"), text);
+    }
+    auto const* const json = R"({"title": "So"})";
+    EXPECT_EQ(read_plain_answer(json, "Make this a JSON object."), json);
+    EXPECT_EQ(read_plain_answer(R"({"transcription": "So"})", "No JSON, please."), "So");
+}
+
+TEST(ModelAnswer, LosesWhatNobodySees)
+{
     EXPECT_EQ(strip_invisible_characters("a\u200Bb\u200Cc\uFEFF می\u200Cخواهم 👩\u200D💻"), "abc می\u200Cخواهم 👩\u200D💻");
+    using namespace std::string_view_literals;
+    EXPECT_EQ(strip_invisible_characters("a\0b\x1b\x7f\u0085c\t\r\nd"sv), "abc\t\r\nd");
 }
 
 }

@@ -59,13 +59,13 @@ namespace {
             return fmt::format("{}", fmt::join(events, ", "));
         }
 
-        std::function<Result<Queue::Outcome>(std::int64_t, std::stop_token const&, Queue::TellProgress const&)> do_job
-            = [](std::int64_t id, std::stop_token const& stop, auto&) -> Result<Queue::Outcome> {
+        Queue::Job do_job = [](std::int64_t id, std::stop_token const& stop, auto&) -> Result<std::optional<Notice>> {
             if (stop.stop_requested() || id == 7)
                 return fail("broken");
             if (id == 8)
                 throw std::runtime_error { "no memory" };
-            return id == 9 ? Queue::Outcome::PostProcessFailed : Queue::Outcome::Completed;
+            return id == 9 ? std::optional { Notice { NoticeCode::FilePostProcessFailed, {}, NoticeSource::File, {} } }
+                           : std::nullopt;
         };
 
     private:
