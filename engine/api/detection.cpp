@@ -1,6 +1,6 @@
 // Finding voices, and telling languages apart.
 #include "engine/api/call.h"
-#include "engine/api/model.h"
+#include "engine/api/options.h"
 #include "engine/api/records.h"
 #include <algorithm>
 #include <cmath>
@@ -40,8 +40,8 @@ ostrel_status open_session(ostrel_model* model, Params const* params, Session** 
         *place = nullptr;
         if (auto const checked = check_record(params); !checked)
             return checked;
-        if (params->n_threads < 0)
-            return fail(OSTREL_INVALID_ARGUMENT);
+        if (auto const checked = check_threads(params->n_threads); !checked)
+            return checked;
         if (!std::holds_alternative<Kind>(model->model))
             return fail(OSTREL_WRONG_MODEL_KIND);
         *place = new Session { *model };
