@@ -9,6 +9,7 @@
 #include "libs/platform/fake/store_file.h"
 #include "libs/platform/linux/x11.h"
 #include "src/delivery/paste.h"
+#include "src/key_presses/key_presses.h"
 
 #include <cstdio>
 #include <thread>

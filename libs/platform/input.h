@@ -21,10 +21,10 @@ struct IntegrityLevels {
 class InputSimulator {
 public:
     virtual ~InputSimulator() = default;
-    // Presses the key while these modifiers are held, the user's Ctrl+V for one. All of it goes out at once: a key that
-    // the user types meanwhile comes before or after it, and is no shortcut. Nothing is pressed if the layout lacks
-    // any.
-    virtual Result<> press_chord(Modifiers, Key) = 0;
+    // Presses the key while these modifiers are held: the user's Ctrl+V, for one. All of it goes out at once, so a key
+    // that the user types meanwhile becomes no shortcut. False, and nothing is pressed, while any key is down: it would
+    // be a part of the combination.
+    virtual Result<bool> press_chord(Modifiers, Key) = 0;
     // Any text, whatever the keyboard's layout lacks. Blocks until the application has read most of it, and fails if
     // that hangs: the text's beginning has arrived then.
     virtual Result<> type_text(std::string_view) = 0;

@@ -7,10 +7,10 @@ namespace sorvek {
 namespace {
     // Notes when the text is pasted.
     struct TimedSimulator : InputSimulator {
-        Result<> press_chord(Modifiers, Key) override
+        Result<bool> press_chord(Modifiers, Key) override
         {
             pasted_at = Clock::now();
-            return {};
+            return true;
         }
         Result<> type_text(std::string_view) override { return {}; }
         bool keys_are_held() override { return false; }

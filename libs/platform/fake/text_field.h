@@ -38,8 +38,10 @@ public:
         : m_field(std::move(field))
     {
     }
-    Result<> press_chord(Modifiers modifiers, Key key) override
+    Result<bool> press_chord(Modifiers modifiers, Key key) override
     {
+        if (keys_are_held())
+            return false;
         std::string name = "press ";
         for (auto const& [modifier, prefix] : { std::pair { Modifiers::CTRL_LEFT, "ctrl+" },
                  std::pair { Modifiers::SHIFT_LEFT, "shift+" }, std::pair { Modifiers::CMD_LEFT, "super+" } })
@@ -49,7 +51,9 @@ public:
             { std::pair { Key::V, "v" }, std::pair { Key::Insert, "insert" }, std::pair { Key::Return, "return" } })
             if (known == key)
                 name += suffix;
-        return m_field->step(std::move(name));
+        if (auto const pressed = m_field->step(std::move(name)); !pressed)
+            return std::unexpected(pressed.error());
+        return true;
     }
     Result<> type_text(std::string_view text) override { return m_field->step(fmt::format("type {}", text)); }
     bool keys_are_held() override { return m_field->held_keys_looks-- > 0; }

@@ -36,10 +36,13 @@ namespace {
     // press by the X server's clock. That has 32 bits and goes round.
     class SimulatedKeys {
     public:
-        void begin(std::bitset<256> codes, xcb_timestamp_t now)
+        void begin(std::span<std::uint8_t const> codes, xcb_timestamp_t now)
         {
             std::lock_guard const lock { m_mutex };
-            m_chords[++m_last % m_chords.size()] = { codes, now, std::numeric_limits<std::int32_t>::max() };
+            auto& chord = m_chords[++m_last % m_chords.size()];
+            chord = { {}, now, std::numeric_limits<std::int32_t>::max() };
+            for (auto const code : codes)
+                chord.codes.set(code);
         }
         void end(xcb_timestamp_t now)
         {
@@ -80,37 +83,26 @@ namespace {
             take_back_lent();
         }
 
-        Result<> press_chord(Modifiers modifiers, Key key) override
+        Result<bool> press_chord(Modifiers modifiers, Key key) override
         {
             std::lock_guard const lock { m_mutex };
             if (m_has_ended)
                 return no_more_keys();
             switch_layout();
-            std::vector<std::uint8_t> codes;
-            auto const add = [&](auto pressed) {
-                auto const code = m_keymap.code_of(pressed);
-                if (code)
-                    codes.push_back(*code);
-                return code.has_value();
-            };
-            auto has_all = true;
-            for (auto bit = std::to_underlying(Modifiers::OPT_RIGHT); bit > 0; bit >>= 1) // Ctrl comes before Shift.
-                if (Modifiers const one { bit }; (modifiers & one) != no_modifiers)
-                    has_all &= add(one);
-            if (!add(key) || !has_all)
+            auto const codes = codes_of(modifiers, key);
+            if (codes.empty())
                 return fail(Error::Kind::NotFound, "the keyboard's layout has no such key");
-
-            std::bitset<256> pressed;
-            for (auto const code : codes)
-                pressed.set(code);
-            g_simulated.begin(pressed, server_time());
+            auto const now = server_time();
+            if (a_key_is_down())
+                return false;
+            g_simulated.begin(codes, now);
             // One after the other, these would wait in the server for other programs' requests.
             for (auto const code : codes)
                 send(XCB_KEY_PRESS, code);
             for (auto const code : codes | std::views::reverse)
                 send(XCB_KEY_RELEASE, code);
             g_simulated.end(server_time());
-            return {};
+            return true;
         }
 
         Result<> type_text(std::string_view text) override
@@ -145,9 +137,7 @@ namespace {
         bool keys_are_held() override
         {
             std::lock_guard const lock { m_mutex };
-            XcbPointer<xcb_query_keymap_reply_t> const reply { xcb_query_keymap_reply(
-                m_connection, xcb_query_keymap(m_connection), nullptr) };
-            return reply && std::ranges::any_of(reply->keys, [](auto eight_keys) { return eight_keys != 0; });
+            return a_key_is_down();
         }
 
         void end() override
@@ -402,6 +392,30 @@ namespace {
                 return;
             if (auto keymap = read_x11_keymap())
                 m_keymap = std::move(*keymap);
+        }
+
+        // The modifiers come first. Empty if the layout lacks any of them.
+        std::vector<std::uint8_t> codes_of(Modifiers modifiers, Key key) const
+        {
+            std::vector<std::optional<std::uint8_t>> found;
+            for (auto bit = std::to_underlying(Modifiers::OPT_RIGHT); bit > 0; bit >>= 1) // Ctrl before Shift
+                if (Modifiers const one { bit }; (modifiers & one) != no_modifiers)
+                    found.push_back(m_keymap.code_of(one));
+            found.push_back(m_keymap.code_of(key));
+            std::vector<std::uint8_t> codes;
+            for (auto const code : found) {
+                if (!code)
+                    return {};
+                codes.push_back(*code);
+            }
+            return codes;
+        }
+
+        bool a_key_is_down() const
+        {
+            XcbPointer<xcb_query_keymap_reply_t> const reply { xcb_query_keymap_reply(
+                m_connection, xcb_query_keymap(m_connection), nullptr) };
+            return reply && std::ranges::any_of(reply->keys, [](auto eight_keys) { return eight_keys != 0; });
         }
 
         xcb_timestamp_t server_time()
