@@ -1,6 +1,7 @@
 #include "src/models/model_manager.h"
 
 #include "libs/base/log.h"
+#include "libs/engine_binding/families.h"
 #include "libs/platform/folders.h"
 #include "libs/shell/shell.h"
 #include "src/catalog/catalog.h"
@@ -189,6 +190,8 @@ Result<fs::path> ModelManager::get_model_path(std::string_view id)
         return refuse(Error::Kind::NotFound, "Model not available");
     if (model->is_downloading)
         return refuse(Error::Kind::Unavailable, "Model is currently downloading");
+    if (model->unsupported_family)
+        return fail(Error::Kind::Unavailable, unsupported_family_text(*model->unsupported_family));
 
     auto path = m_folders.models_dir / model->filename;
     auto const partial = partial_path(path);

@@ -47,8 +47,9 @@ protected:
     {
         write_file(folder / "served/a.bin", content).value();
         FakeHub const hub { folder / "served", faults };
-        HubDownloadRequest const request { { "org/name", "c0ffee", "a.bin" }, "a model",
-            { { hub.downloads + "/org/name/c0ffee/a.bin", sha256(content), content.size() } } };
+        HubDownloadRequest request { { "org/name", "c0ffee", "a.bin" }, "a model", {} };
+        if (has_mirror)
+            request.mirrors = { { hub.downloads + "/org/name/c0ffee/a.bin", sha256(content), content.size() } };
         auto result = download_hf_model(
             HubAccess { hub.address, folder / "cache" }, folder / "models", request, reporter, times, stop);
         ranges.clear();
@@ -64,6 +65,7 @@ protected:
     TemporaryFolder const folder;
     std::string content = std::string(4 * mb, '\0');
     DownloadTimes times { .pause = 1ms };
+    bool has_mirror = true;
     Shell shell;
     DownloadReporter reporter { shell, { .model_id = "a" } };
     std::vector<std::string> ranges; // that were asked for, in order
@@ -147,9 +149,11 @@ TEST_F(Download, BeginsAnewWhenTheFileChanges)
 
 TEST_F(Download, HasTwoTriesAtMostWhereTheDigestIsWrong)
 {
-    auto const mirrored = download({ "change" });
-    EXPECT_FALSE(mirrored);
+    EXPECT_FALSE(download({ "change" }));
     EXPECT_THAT(ranges, ElementsAre("all", "mirror"));
+    has_mirror = false;
+    EXPECT_FALSE(download({ "change" }));
+    EXPECT_THAT(ranges, ElementsAre("all", "all"));
 }
 
 TEST_F(Download, BeginsAnewWithAServerThatFellSilent)
