@@ -82,13 +82,12 @@ export function useCanTry(offers: readonly Offered[]): boolean {
   const downloadId = useOnboarding((state) => state.downloadId);
   const download = useDownloadState(offers.find(({ id }) => id === downloadId)?.programId);
   const downloaded = download.state === "downloading" ? download.downloaded : undefined;
-  const [isStuck, setIsStuck] = useState(false);
+  const [lateId, setLateId] = useState<string | null>(); // It stays late: no button dies again.
   useEffect(() => {
-    setIsStuck(false);
-    const timer = window.setTimeout(() => setIsStuck(true), patienceMs);
+    const timer = window.setTimeout(() => setLateId(downloadId), patienceMs);
     return () => window.clearTimeout(timer);
   }, [downloadId, download.state, downloaded]);
-  return useOnboarding((state) => canTry(state, { offers, selected }, state.downloadFailed || isStuck));
+  return useOnboarding((state) => canTry(state, { offers, selected }, state.downloadFailed || lateId === downloadId));
 }
 
 /** Downloads that are being stopped, by the program's id. */
