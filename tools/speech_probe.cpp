@@ -92,7 +92,7 @@ int clean(std::span<char* const> options)
     if (!options.empty())
         return report(fmt::format("what is '{}'?", options[0]));
     std::string text { std::istreambuf_iterator { std::cin }, {} };
-    fmt::print("{}\n", clean_up_transcript(to_valid_utf8(text), settings, evidence, {}, false));
+    fmt::print("{}\n", clean_up_transcript(to_valid_utf8(text), settings, evidence, {}));
     return 0;
 }
 

@@ -34,7 +34,7 @@ namespace {
     }
 
     std::string clean_up(std::string text, AppSettings const& settings, LanguageEvidence evidence,
-        std::span<std::string const> model_languages, bool skip_custom_words)
+        std::span<std::string const> model_languages)
     {
         auto const removes_usual_fillers = settings.filler_word_removal_enabled && !settings.custom_filler_words;
         if (evidence.kind == LanguageEvidence::Kind::Unknown && removes_usual_fillers) {
@@ -45,8 +45,9 @@ namespace {
         }
         auto const chinese = classify_chinese_text(text, evidence);
         text = convert_chinese_script(std::move(text), chinese, settings.chinese_script);
-        if (!settings.custom_words.empty() && !skip_custom_words)
-            text = correct_custom_words(text, settings.custom_words, settings.word_correction_threshold);
+        if (!settings.custom_words.empty())
+            text = correct_custom_words(
+                text, settings.custom_words, settings.word_correction_threshold, evidence.language());
         if (settings.filler_word_removal_enabled)
             text = remove_filler_words(std::move(text), evidence.language(), settings.custom_filler_words);
         text = collapse_repeated_words(text, evidence.language());
@@ -55,10 +56,10 @@ namespace {
 }
 
 std::string clean_up_transcript(std::string text, AppSettings const& settings, LanguageEvidence const& evidence,
-    std::span<std::string const> model_languages, bool skip_custom_words)
+    std::span<std::string const> model_languages)
 {
     try {
-        return clean_up(text, settings, evidence, model_languages, skip_custom_words);
+        return clean_up(text, settings, evidence, model_languages);
     } catch (...) { // The exception's own text may quote the transcript.
         log_error(log_target, "Optional transcription text post-processing panicked: {}", "[REDACTED]");
         return text;

@@ -8,12 +8,11 @@ namespace sorvek {
 // white space.
 //
 //     auto const evidence = resolve_transcript_language(run, settings.selected_language, run.reported_language);
-//     auto const text = clean_up_transcript(
-//         run.text, settings, evidence, run.model_languages, !run.options.vocabulary.empty());
+//     auto const text = clean_up_transcript(run.text, settings, evidence, run.model_languages);
 //
 // `model_languages` is what the text can be written in, should its language be unknown; an empty list allows all.
-// `skip_custom_words`: the engine knew them already. Never fails; a text without a letter or digit comes out empty.
-std::string clean_up_transcript(std::string text, AppSettings const&, LanguageEvidence const&,
-    std::span<std::string const> model_languages, bool skip_custom_words);
+// Never fails; a text without a letter or digit comes out empty.
+std::string clean_up_transcript(
+    std::string text, AppSettings const&, LanguageEvidence const&, std::span<std::string const> model_languages);
 
 }

@@ -27,10 +27,24 @@ namespace {
         return to_lower(key);
     }
 
-    // English words between line breaks. One text: pointers to each would have to be relocated at every start.
-    constexpr std::string_view common_words =
-#include "common_words.inc"
+    // English words in the order of their bytes, each behind a line end. One text: pointers to each would have to be
+    // relocated at every start.
+    constexpr char everyday_words[] =
+#include "everyday_words.inc"
         ;
+
+    bool is_everyday_word(std::string_view key)
+    {
+        for (std::string_view words { everyday_words, sizeof everyday_words - 1 }; !words.empty();) {
+            auto const begin = words.rfind('\n', words.size() / 2);
+            auto const end = std::min(words.find('\n', begin + 1), words.size());
+            auto const word = words.substr(begin + 1, end - begin - 1);
+            if (word == key)
+                return true;
+            words = key < word ? words.substr(0, begin) : words.substr(end);
+        }
+        return false;
+    }
 
     bool is_ascii(std::string_view key)
     {
@@ -46,7 +60,9 @@ namespace {
         for (char const c : key) {
             if (c < 'a' || c > 'z')
                 return {};
-            auto const code = sound.empty() ? c : codes[static_cast<std::size_t>(c - 'a')];
+            auto const code = !sound.empty() ? codes[static_cast<std::size_t>(c - 'a')]
+                : c == 'c' || c == 'q'       ? 'k' // "Cubernetes"
+                                             : c;
             if (code != '9' && (sound.empty() || sound.back() != code)) // "h" and "w" don't part equal sounds,
                 sound += code;
         }
@@ -104,9 +120,17 @@ namespace {
         std::array<std::uint64_t, 128> m_places {}; // of each character in the phrase
     };
 
+    std::string digits_of(std::string_view key)
+    {
+        std::string digits { key };
+        std::erase_if(digits, [](char c) { return c > '9'; });
+        return digits;
+    }
+
     struct CustomWordKey {
         std::string key;
         std::string sound;
+        std::string digits;
         std::string_view word; // as the user writes it
     };
 
@@ -116,7 +140,7 @@ namespace {
         for (std::string_view const word : custom_words) {
             auto const add = [&](std::string key) {
                 if (!key.empty() && is_ascii(key))
-                    keys.push_back({ key, soundex(key), word });
+                    keys.push_back({ key, soundex(key), digits_of(key), word });
             };
             add(normalize_word_key(word));
             if (word.contains('&')) { // "R&D" is spoken "r and d".
@@ -129,30 +153,38 @@ namespace {
         return keys;
     }
 
+    struct CustomWords {
+        std::vector<CustomWordKey> keys;
+        double threshold;
+        bool by_sound; // The sounds are those of English, and so are the everyday words that are safe from them.
+    };
+
     struct Match {
         double score; // the share of letters that differ
         std::string_view word;
-        bool has_ending = false; // The phrase is the word and an "s": its plural or possessive.
-        std::size_t length = 0;  // of the phrase, in words
+        std::size_t ending = 0; // letters that the phrase has behind the word
+        bool is_plural = false; // That is an "s".
+        std::size_t length = 0; // of the phrase, in words
     };
 
-    // `sound` is empty where only letters count.
-    std::optional<Match> closest_word(
-        std::string_view phrase, std::string_view sound, std::span<CustomWordKey const> keys, double threshold)
+    std::optional<Match> closest_word(std::string_view phrase, CustomWords const& custom, bool by_sound)
     {
+        auto const sound = by_sound ? soundex(phrase) : std::string {};
         EditDistance const distance { phrase };
+        auto const digits = digits_of(phrase);
         std::optional<Match> best;
-        for (auto const& [key, key_sound, word] : keys) {
+        for (auto const& [key, key_sound, key_digits, word] : custom.keys) {
             auto const [shorter, longer] = std::minmax({ phrase.size(), key.size() });
             auto const length = static_cast<double>(longer);
-            if (static_cast<double>(longer - shorter) > std::max(length / 4, 2.0))
+            if (static_cast<double>(longer - shorter) > std::max(length / 4, 2.0) || digits != key_digits)
                 continue;
             auto const n_different_letters = distance.to(key);
             auto score = static_cast<double>(n_different_letters) / length;
             if (sound_alike(sound, key_sound, n_different_letters))
                 score *= 0.3;
-            if (score < (best ? best->score : threshold))
-                best = { score, word, phrase.ends_with('s') && phrase.substr(0, phrase.size() - 1) == key };
+            auto const ending = phrase.starts_with(key) ? phrase.size() - key.size() : 0;
+            if (score < (best ? best->score : custom.threshold))
+                best = { score, word, ending, ending == 1 && phrase.ends_with('s') };
         }
         return best;
     }
@@ -178,14 +210,10 @@ namespace {
         return { text, text.substr(0, begin), text.substr(end), normalize_word_key(text) };
     }
 
-    bool is_common(std::string_view key)
-    {
-        return key.empty() || common_words.contains(fmt::format("\n{}\n", key)); // a dash has no key
-    }
+    bool is_everyday(Word const& word) { return word.key.empty() || is_everyday_word(word.key); } // A dash has no key.
 
     // Finds the custom word that `words` begin with. Of two that are equally close the longer phrase wins.
-    std::optional<Match> closest_phrase(
-        std::span<Word const> words, std::span<CustomWordKey const> keys, double threshold)
+    std::optional<Match> closest_phrase(std::span<Word const> words, CustomWords const& custom)
     {
         std::optional<Match> best;
         std::string phrase;
@@ -196,15 +224,13 @@ namespace {
             phrase += words[i].key;
             if (phrase.empty() || phrase.size() > longest_key || !is_ascii(phrase))
                 break;
-            auto match = closest_word(phrase, soundex(phrase), keys, threshold);
+            auto match = closest_word(phrase, custom, custom.by_sound);
             if (!match)
                 continue;
-            // What everyone says isn't the user's word because it sounds so: "get up" for "GitHub". A single word must
-            // be the same but for its case or plural: "apple".
-            if (match->score > 0 && !match->has_ending
-                && std::ranges::all_of(words.first(i + 1), is_common, &Word::key)) {
-                match = i > 0 ? closest_word(phrase, {}, keys, threshold) : std::nullopt;
-            }
+            // What everyone says isn't the user's word because it sounds so: "get up" for "GitHub", "the CLI" for
+            // "Tesla". A single word must be the same but for its case or plural: "apple".
+            if (match->score > 0 && !match->is_plural && (is_everyday(words[0]) || is_everyday(words[i])))
+                match = i > 0 ? closest_word(phrase, custom, false) : std::nullopt;
             if (match && (!best || match->score <= best->score)) {
                 best = match;
                 best->length = i + 1;
@@ -213,40 +239,43 @@ namespace {
         return best;
     }
 
-    std::optional<Match> match_phrase(
-        std::span<Word const> words, std::span<CustomWordKey const> keys, double threshold)
+    std::optional<Match> match_phrase(std::span<Word const> words, CustomWords const& custom)
     {
-        auto match = closest_phrase(words, keys, threshold);
+        auto match = closest_phrase(words, custom);
         // In "to Kubernetes" the custom word begins one word later.
         if (match && match->length > 1 && match->score > 0) {
-            auto const rest = closest_phrase(words.subspan(1), keys, threshold);
+            auto const rest = closest_phrase(words.subspan(1), custom);
             if (rest && rest->word == match->word && rest->score <= match->score)
                 return {};
         }
         return match;
     }
 
-    // The "s", "'s" or "’s" that a word ends with.
-    std::string_view plural_ending(Word const& word)
+    // What grammar has put behind a name: "s", "'s" or, in Turkish, "’in". Other letters were misheard.
+    std::string_view grammatical_ending(Word const& word, std::size_t n_letters)
     {
+        if (n_letters == 0)
+            return {};
         auto const core = word.text.substr(0, word.text.size() - word.suffix.size());
-        auto const stem = core.substr(0, core.size() - 1);
+        auto stem = core;
+        for (; n_letters > 0 && !stem.empty(); --n_letters)
+            take_last_code_point(stem);
         for (std::string_view const apostrophe : { "'", "’" }) {
             if (stem.ends_with(apostrophe))
                 return core.substr(stem.size() - apostrophe.size());
         }
-        return core.substr(stem.size());
+        auto const ending = core.substr(stem.size());
+        return ending == "s" || ending == "S" ? ending : std::string_view {};
     }
 
-    // Writes a custom word as the word that it replaces was written: "ALISE" becomes "ALICE", "Alise" becomes "Alice".
+    // Writes a custom word as the word that it replaces was written: "alise" at the start of a sentence is "Alise"
+    // there.
     std::string match_case(std::string_view custom_word, Word const& replaced)
     {
-        auto const letters = code_points(replaced.text);
         if (replaced.key.size() == 1) // A capital of its own means nothing: "I phone".
             return std::string { custom_word };
-        if (std::ranges::all_of(letters, is_upper_case))
-            return to_upper(custom_word);
-        if (!is_upper_case(letters.front()) || std::ranges::any_of(code_points(custom_word), is_upper_case))
+        if (!is_upper_case(code_points(replaced.text).front())
+            || std::ranges::any_of(code_points(custom_word), is_upper_case))
             return std::string { custom_word }; // "Iphone" becomes "iPhone".
         auto rest = custom_word;
         take_code_point(rest);
@@ -255,9 +284,13 @@ namespace {
 
 }
 
-std::string correct_custom_words(std::string_view text, std::span<std::string const> custom_words, double threshold)
+std::string correct_custom_words(
+    std::string_view text, std::span<std::string const> custom_words, double threshold, std::string_view language)
 {
-    auto const keys = custom_word_keys(custom_words);
+    CustomWords const custom { custom_word_keys(custom_words), threshold, language.empty() || language == "en" };
+    auto const letters = code_points(text);
+    auto const is_all_capitals
+        = std::ranges::any_of(letters, is_upper_case) && std::ranges::none_of(letters, is_lower_case);
     std::vector<Word> words;
     for (auto const word : split_at_white_space(text))
         words.push_back(split_edge_punctuation(word));
@@ -266,12 +299,13 @@ std::string correct_custom_words(std::string_view text, std::span<std::string co
     for (std::span<Word const> rest = words; !rest.empty();) {
         if (!corrected.empty())
             corrected += ' ';
-        auto const match = match_phrase(rest, keys, threshold);
+        auto const match = match_phrase(rest, custom);
         auto const length = match ? match->length : 1;
         if (match) {
             auto const& last = rest[length - 1];
-            corrected.append(rest[0].prefix).append(match_case(match->word, rest[0]));
-            corrected.append(match->has_ending ? plural_ending(last) : "").append(last.suffix);
+            corrected.append(rest[0].prefix);
+            corrected += is_all_capitals ? to_upper(match->word) : match_case(match->word, rest[0]);
+            corrected.append(grammatical_ending(last, match->ending)).append(last.suffix);
         } else {
             corrected += rest[0].text;
         }

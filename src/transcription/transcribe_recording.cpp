@@ -65,8 +65,7 @@ Result<TranscriptionOutput> TranscriptionManager::transcribe_in_background(std::
         if (!transcript)
             return std::unexpected(transcript.error());
         auto const evidence = resolve_transcript_language(record, settings.selected_language, transcript->language);
-        auto const clean = clean_up_transcript(std::move(transcript->text), settings, evidence, record.model_languages,
-            !record.options.vocabulary.empty());
+        auto const clean = clean_up_transcript(std::move(transcript->text), settings, evidence, record.model_languages);
         if (!trim(clean).empty()) {
             text += (text.empty() ? "" : "\n\n") + clean;
             ++paragraphs;

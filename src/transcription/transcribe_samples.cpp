@@ -40,8 +40,7 @@ Result<TranscriptionOutput> TranscriptionManager::transcribe_samples(Clock::time
     auto const evidence = resolve_transcript_language(record, settings.selected_language, record.reported_language);
     log_debug(log_target, "Output language evidence: {}", evidence.log_text());
     TranscriptionOutput output {
-        .text = clean_up_transcript(
-            std::move(record.text), settings, evidence, record.model_languages, !record.options.vocabulary.empty()),
+        .text = clean_up_transcript(std::move(record.text), settings, evidence, record.model_languages),
         .language = transcript_language_and_source(record, record.reported_language),
     };
 

@@ -22,7 +22,7 @@ static void text_with_custom_words(benchmark::State& state)
     for (int i = 0; i < 200; ++i)
         text += word() + ' ';
     for (auto _ : state)
-        benchmark::DoNotOptimize(clean_up_transcript(text, settings, {}, {}, false));
+        benchmark::DoNotOptimize(clean_up_transcript(text, settings, {}, {}));
 }
 BENCHMARK(text_with_custom_words)->Unit(benchmark::kMillisecond);
 

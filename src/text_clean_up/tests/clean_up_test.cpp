@@ -15,12 +15,14 @@ namespace {
         };
         for (auto const& [words, text, corrected] : std::initializer_list<Case> {
                  { { "Alice" }, "alise said  hi", "Alice said hi" }, // They sound alike.
-                 { { "Alice" }, "(alise), ALISE Alise", "(Alice), ALICE Alice" },
+                 { { "Alice" }, "(alise), ALISE Alise", "(Alice), Alice Alice" },
+                 { { "Alice" }, "ALISE, HI", "ALICE, HI" },
+                 { { "PostgreSQL" }, "in POS TGR ESQL", "in PostgreSQL" },
                  { { "New York" }, "in new york today", "in New York today" },
                  { { "New York" }, "new york —", "New York—" },
                  { { "ChatGPT" }, "Chat GPT.", "ChatGPT." },
                  { { "R&D" }, "r and d, R & D, rd", "R&D, R & D, R&D" },
-                 { { "kubernetes" }, "Kubernetis KUBERNETES", "Kubernetes KUBERNETES" },
+                 { { "kubernetes" }, "Cubernetis Kubernetis", "Kubernetes Kubernetes" },
                  { { "iPhone" }, "my I phone, Iphone", "my iPhone, iPhone" },
                  { { "Alice", "iPhone" }, "alice's, (alice’s) iphones", "Alice's, (Alice’s) iPhones" },
                  { { "New York", "Alice" }, "new, york. That was all. Is he", "new, york. That was all. Is he" },
@@ -31,22 +33,29 @@ namespace {
                  { { "Theo", "Tim", "OAuth", "Austin" }, "out of the action, in time for them to talk",
                      "out of the action, in time for them to talk" },
                  { { "GitHub" }, "get up, get hub", "get up, GitHub" },
+                 { { "Sorvek", "Tesla" }, "my sore back hurts, the CLI", "my sore back hurts, the CLI" },
+                 { { "Windows 11", "747" }, "windows 10, Windows 11, 737", "windows 10, Windows 11, 737" },
                  { { "Apple", "Alex" }, "an apple also, apples", "an Apple also, Apples" }, // common, but the same
                  { { "Müller", "-", "" }, "muller müller\t-", "muller müller -" },
              })
-            EXPECT_EQ(correct_custom_words(text, words, 0.18), corrected);
-        EXPECT_EQ(correct_custom_words("alice ", std::vector<std::string> { "Alice" }, 0), "alice");
+            EXPECT_EQ(correct_custom_words(text, words, 0.18, "en"), corrected);
+        EXPECT_EQ(correct_custom_words("alice ", std::vector<std::string> { "Alice" }, 0, "en"), "alice");
         // At the limit: one letter of six, and of five.
-        EXPECT_EQ(
-            correct_custom_words("qarbon qargo", std::vector<std::string> { "carbon", "cargo" }, 0.18), "carbon qargo");
+        EXPECT_EQ(correct_custom_words("garbon gargo", std::vector<std::string> { "carbon", "cargo" }, 0.18, "en"),
+            "carbon gargo");
+        // English sounds tell nothing about other languages.
+        std::vector<std::string> const names { "Dubois", "Nguyen" };
+        EXPECT_EQ(correct_custom_words("depois dubos", names, 0.18, "pt"), "depois Dubois");
+        EXPECT_EQ(correct_custom_words("Nguyen’e, nguyeni", names, 0.18, "tr"), "Nguyen’e, Nguyen");
         std::string const longest(64, 'a');
-        EXPECT_EQ(correct_custom_words(longest, std::vector { longest + 'B' }, 0.18), longest) << "too long a phrase";
+        EXPECT_EQ(correct_custom_words(longest, std::vector { longest + 'B' }, 0.18, "en"), longest)
+            << "too long a phrase";
     }
 
     std::string clean(std::string_view text, AppSettings const& settings, LanguageEvidence const& evidence = {},
         std::vector<std::string> const& model_languages = {})
     {
-        return clean_up_transcript(std::string { text }, settings, evidence, model_languages, false);
+        return clean_up_transcript(std::string { text }, settings, evidence, model_languages);
     }
 
     TEST(CleanUp, RemovesHesitations)
@@ -61,15 +70,25 @@ namespace {
                  { "en", "and Uhm then", "and then" },
                  { "en", "It works! Hmm. \"yes\"", "It works! \"Yes\"" },
                  { "en", "Um... let's go", "Let's go" },
-                 { "en", "uh-huh, hm’s and mm-hmm but UH", "uh-huh, hm’s and mm-hmm but" },
+                 { "en", "uh-huh, hm’s and mm-hmm but uh", "uh-huh, hm’s and mm-hmm but" },
                  { "en", "I went home, uh. Then, um I slept, uh", "I went home. Then I slept" },
                  { "en", "Is it, uh, um? So, uh... Well. Uhm!", "Is it? So... Well." },
                  { "en", "john@uh.edu and ann@uh", "john@uh.edu and ann@uh" },
                  { "en", "Ah, HM Treasury has 50 Ah. HM!", "HM Treasury has 50 Ah." },
+                 { "en", "HM Treasury, the HMM, HMM, that's it. HMM, yes.",
+                     "HM Treasury, the HMM, HMM, that's it. Yes." },
+                 { "en", "WELL, UM, NO", "WELL, NO" },
+                 { "en", "We want to, um, call the, uh, office.", "We want to call the office." },
+                 { "en", "I think so, um. Um. Then we go.", "I think so. Then we go." },
+                 { "en", "He was like, \"Um, no.\" She said \"um\" a lot.",
+                     "He was like, \"No.\" She said \"um\" a lot." },
+                 { "en", "Um, iPhones sell. Uh, 50 of them.", "iPhones sell. 50 of them." },
+                 { "en", "Um – no. It was—uh—late – um – and uh- dark", "No. It was—late – and dark" },
                  { "en", "umbrella hmmm äh", "umbrella hmmm äh" },
                  { "de-AT", "Ähm, ßo um fünf", "SSo um fünf" },
                  { "de-AT", "Das ist, äh, gut", "Das ist, gut" },
-                 { "fr", "euh oui ХМ", "oui" },
+                 { "fr", "euh oui хм", "oui" },
+                 { "fr", "Euh ? C'est pour, euh, demain.", "C'est pour demain." },
                  { "es", "um euh", "um euh" },
              })
             EXPECT_EQ(clean(text, {}, { Kind::ModelDetected, language }), cleaned);
@@ -97,7 +116,7 @@ namespace {
         EXPECT_EQ(clean(german, {}, {}, { "en", "de-DE" }), cleaned);
         EXPECT_EQ(clean(german, {}, {}, { "en", "fr" }), german);
         EXPECT_EQ(clean("We went home, um, early in the morning", {}), "We went home, early in the morning");
-        EXPECT_EQ(clean("I am, um, here", {}, { Kind::TranslatedToEnglish, "en" }), "I am, here");
+        EXPECT_EQ(clean("I was, um, here", {}, { Kind::TranslatedToEnglish, "en" }), "I was, here");
     }
 
     TEST(CleanUp, CollapsesStuttersAndWhiteSpace)

@@ -1,4 +1,4 @@
-"""Writes the words that everyone uses as one C++ text: common_words.py OUTPUT WORD_LIST..."""
+"""Writes the words that everyone knows as one C++ text: everyday_words.py OUTPUT WORD_LIST..."""
 import sys
 
 words = set()
@@ -7,4 +7,3 @@ for path in sys.argv[2:]:
         words.update("".join(filter(str.isalnum, line)).lower() for line in lines)
 with open(sys.argv[1], "w") as output:
     output.writelines(f'"\\n{word}"\n' for word in sorted(filter(str.isascii, words)))
-    output.write('"\\n"\n')
