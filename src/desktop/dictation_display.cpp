@@ -5,6 +5,12 @@
 
 namespace sorvek {
 
+static TrayActivity activity(DictationState state)
+{
+    auto const is_recording = state == DictationState::Recording || state == DictationState::Streaming;
+    return is_recording ? TrayActivity::Recording : TrayActivity::Transcribing;
+}
+
 void DictationCard::begin(DictationState state, DictationCard* earlier)
 {
     std::lock_guard const lock { m_mutex };
@@ -25,12 +31,18 @@ void DictationCard::show(DictationState state)
         show_now(state);
 }
 
+void DictationCard::show_on_icon(DictationState state)
+{
+    std::lock_guard const lock { m_mutex };
+    if (m_stage == Stage::Shown)
+        set_tray_state(m_shell, activity(state));
+}
+
 void DictationCard::show_now(DictationState state)
 {
     using enum OverlayMode;
     static constexpr OverlayMode cards[] = { Recording, Streaming, Transcribing, Processing };
-    auto const is_recording = state == DictationState::Recording || state == DictationState::Streaming;
-    set_tray_state(m_shell, is_recording ? TrayActivity::Recording : TrayActivity::Transcribing);
+    set_tray_state(m_shell, activity(state));
     if (overlay_enabled())
         show_recording_overlay(m_shell, cards[static_cast<int>(state)]);
 }

@@ -29,6 +29,8 @@ public:
     // Takes card and icon over from the dictation that has had them. One that has ended by now takes nothing.
     void begin(DictationState, DictationCard* earlier = nullptr);
     void show(DictationState);
+    // With live text the card stays as it is, and only the icon changes.
+    void show_on_icon(DictationState);
     // The dictation is over. Without a problem the card goes, else it shows that for a few seconds.
     void end(std::optional<Notice> const& problem = {});
     // It has begun, and neither ended nor made way for a later one.

@@ -86,6 +86,15 @@ void play_sound(Shell& shell, std::filesystem::path const& path)
         log_error(log_target, "Failed to play sound '{}': {}", path.string(), played.error().full_text());
 }
 
+void play_feedback(Shell& shell, FeedbackSound which)
+{
+    auto const settings = load_settings(shell);
+    if (!settings.audio_feedback)
+        return;
+    if (auto const sound = resolve_feedback_sound_path(settings.sound_theme, which))
+        play_sound(shell, *sound);
+}
+
 // The id of the output of that name. Empty: the default one.
 static AudioResult<std::optional<std::string>> output_id(std::optional<std::string> const& selected_device)
 {

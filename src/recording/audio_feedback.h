@@ -21,6 +21,8 @@ std::optional<std::filesystem::path> resolve_feedback_sound_path(SoundTheme, Fee
 Result<> play_feedback_sound(Shell&, std::filesystem::path const&);
 // The same, with a failure that goes to the log.
 void play_sound(Shell&, std::filesystem::path const&);
+// The sound of the user's theme, if they want sounds.
+void play_feedback(Shell&, FeedbackSound);
 
 // The output of that name, or the default one: the settings keep names, and "Default" for none.
 AudioResult<std::unique_ptr<AudioOutput>> open_feedback_output(

@@ -83,8 +83,11 @@ Result<> WavWriter::write(std::span<float const> samples)
         std::ranges::transform(part, block.begin(), to_16_bit);
         if (auto const written
             = write_all(m_file.get(), bytes_of(std::span<std::int16_t const> { block }.first(part.size())));
-            !written)
+            !written) {
+            // A part of the block may be there.
+            ::lseek(m_file.get(), static_cast<off_t>(sizeof(Header) + m_sample_count * sizeof(std::int16_t)), SEEK_SET);
             return written;
+        }
         m_sample_count += part.size();
         samples = samples.subspan(part.size());
     }
@@ -95,6 +98,13 @@ Result<> WavWriter::finish()
 {
     Header header;
     return write_sizes(m_file.get(), header, m_sample_count);
+}
+
+Result<> WavWriter::sync() const
+{
+    if (::fdatasync(m_file.get()) != 0)
+        return fail(Error::Kind::Unavailable, system_error_text(errno));
+    return {};
 }
 
 Result<> write_wav_16k_mono(

@@ -25,8 +25,10 @@ Result<> write_wav_16k_mono(
 class WavWriter {
 public:
     static Result<WavWriter> create(std::filesystem::path const&, ExistingFile = ExistingFile::Replace);
+    // After a failure, sample_count() says how many are there, and the next ones follow behind them.
     Result<> write(std::span<float const> samples);
-    Result<> finish(); // Until then the file claims to be empty.
+    Result<> finish();     // Until then the file claims to be empty.
+    Result<> sync() const; // Waits until the disk has it.
     std::uint64_t sample_count() const { return m_sample_count; }
 
 private:

@@ -74,8 +74,10 @@ Result<TranscriptionManager::Run> TranscriptionManager::begin_run(std::stop_toke
         if (stop.stop_requested())
             return std::unexpected(into_transcription_error(EngineError::cancelled()));
         auto loaded = m_engine.shared->loaded_model();
+        if (!loaded && m_load_failure)
+            return fail(Error::Kind::Unavailable, *m_load_failure);
         if (!loaded)
-            return fail(Error::Kind::Unavailable, "Model is not loaded for transcription.");
+            return fail("Model is not loaded for transcription.");
         run.loaded = std::move(*loaded);
         run.model_id = m_current_model.value_or(m_models->selected_model());
         ++m_transcriptions;

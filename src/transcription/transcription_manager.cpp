@@ -29,6 +29,11 @@ namespace {
         return { std::move(path) };
     }
 
+    std::string load_failure_text(std::optional<ModelInfo> const& model, Error const& error)
+    {
+        return model ? fmt::format("{}: {}", model->name, error.message) : error.message;
+    }
+
 }
 
 Result<SpeechEngine> SpeechEngine::start()
@@ -135,10 +140,9 @@ std::optional<std::string> TranscriptionManager::current_model()
 void TranscriptionManager::report_model_load_failure(
     std::string const& model_id, Error const& error, NoticeSource source)
 {
-    auto const model = m_models->get_model_info(model_id);
     tell_user(m_shell,
         { NoticeCode::ModelLoadFailed, NoticeLevel::Error, source,
-            model ? fmt::format("{}: {}", model->name, error.message) : error.message });
+            load_failure_text(m_models->get_model_info(model_id), error) });
 }
 
 Result<> TranscriptionManager::load_transcription_model(
@@ -152,7 +156,7 @@ Result<> TranscriptionManager::load_transcription_model(
     auto const loaded = load(id, model, device_index);
     {
         std::lock_guard const lock { m_mutex };
-        m_load_failure = loaded ? std::nullopt : std::optional { loaded.error() };
+        m_load_failure = loaded ? std::nullopt : std::optional { load_failure_text(model, loaded.error()) };
     }
     if (!loaded) {
         emit_model_loading_failed(m_shell, id, model, loaded.error().message);

@@ -136,7 +136,7 @@ namespace {
     TEST_F(RecordingJob, SaysWhyItCannotBegin)
     {
         engine.on_load = [](auto&) { return std::unexpected(EngineError::failed("out of memory")); };
-        EXPECT_EQ(run(), "old (out of memory)");
+        EXPECT_EQ(run(), "old (First: out of memory)");
         choose("");
         EXPECT_EQ(run(), "old (No model is selected)");
         std::filesystem::remove(history->recordings_dir() / "tarvo-1.wav");

@@ -32,7 +32,7 @@ namespace {
     {
         engine.on_load = [](auto&) { return std::unexpected(EngineError::failed("out of memory")); };
         EXPECT_TRUE(manager->initiate_model_load(true));
-        EXPECT_EQ(transcribe(), "Model is not loaded for transcription.");
+        EXPECT_EQ(transcribe(), "First: out of memory");
         auto const notices = shell.find<NoticeStore>();
         ASSERT_EQ(notices->notices().size(), 1u);
         EXPECT_EQ(notices->notices()[0].detail, "First: out of memory");

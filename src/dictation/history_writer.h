@@ -1,0 +1,66 @@
+#pragma once
+#include "libs/base/channel.h"
+#include "src/engine_supervisor/frames.h"
+#include "src/history/history_manager.h"
+
+#include <stop_token>
+
+namespace sorvek {
+
+// Brings one dictation into the history while it is being made. The recording grows on the disk from the first word on,
+// so that neither a crash nor a power cut costs more than the last seconds. A task of its own does all of it: whoever
+// calls never waits for the disk, but for finish().
+//
+//     HistoryWriter history { shell, history_manager, cancelled };
+//     record(…, history.recorder(), …);                         // writes what the microphone hears
+//     history.end_recording(samples);
+//     history.save(entry);                                      // as soon as there is a transcript
+//     history.add_rewritten(text, prompt);
+//     if (auto const saved = history.finish(); !saved) …        // The user must learn of it.
+//
+// What has no entry when the user cancels, or when this object goes, is deleted. So is everything while the user has
+// the history paused: what counts is the setting at the end of the recording.
+class HistoryWriter {
+public:
+    HistoryWriter(Shell&, std::shared_ptr<HistoryManager>, std::stop_token cancelled);
+    ~HistoryWriter();
+    HistoryWriter(HistoryWriter const&) = delete;
+
+    // Takes the recording piece by piece. Any thread; it may outlive this object.
+    std::function<void(SharedSamples const&)> recorder() const;
+    // That was all of it, with what was added behind it.
+    void end_recording(SharedSamples whole) const;
+
+    // Makes the entry; it gets the recording's name here. Without a recording, an empty text gets none.
+    void save(HistoryEntry) const;
+    void add_rewritten(std::string text, std::optional<std::string> prompt) const;
+    // Waits for all that, and deletes what the user doesn't want to keep any longer. The first failure, if there was
+    // one: the recording then stays, for the next start of the program.
+    Result<> finish();
+
+    // The program ends, which is no cancel: a recording without an entry stays, for the next start.
+    void leave() const;
+
+private:
+    class Task;
+    struct WholeRecording {
+        SharedSamples samples;
+    };
+    struct Rewritten {
+        std::string text;
+        std::optional<std::string> prompt;
+    };
+    struct Leave { };
+    struct Finish {
+        std::optional<Answer<Result<>>> reply;
+    };
+    using Message = std::variant<SharedSamples, WholeRecording, HistoryEntry, Rewritten, Leave, Finish>;
+
+    void send(Message message) const { (void)m_messages->try_send(std::move(message)); }
+
+    std::optional<Sender<Message>> m_messages;
+    std::move_only_function<void()> m_unstarted; // The system had no thread for the task: finish() does it.
+    bool m_is_finished = false;
+};
+
+}
