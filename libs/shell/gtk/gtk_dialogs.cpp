@@ -49,6 +49,23 @@ namespace {
         gtk_file_chooser_set_current_name(chooser, file.replace_extension(type->extensions.front()).c_str());
     }
 
+    // The choice of a type shows in the dialog alone: the chooser that stands for it never learns of it. A desktop's
+    // own dialog, which some have in place of GTK's, does this for itself.
+    void follow_type(std::vector<FileFilter> const& filters)
+    {
+        using Filters = std::vector<FileFilter>;
+        auto const on_type = [](GtkFileChooser* dialog, void*, void* filters) {
+            exchange_ending(dialog, *static_cast<Filters const*>(filters));
+        };
+        auto const forget = [](void* filters, GClosure*) { delete static_cast<Filters const*>(filters); };
+        auto* const windows = gtk_window_list_toplevels();
+        for (auto* window = windows; window; window = window->next)
+            if (GTK_IS_FILE_CHOOSER_DIALOG(window->data))
+                g_signal_connect_data(window->data, "notify::filter", G_CALLBACK(+on_type), new Filters(filters),
+                    forget, GConnectFlags {});
+        g_list_free(windows);
+    }
+
     Paths chosen_files(GtkFileChooser* chooser)
     {
         Paths files;
@@ -100,11 +117,7 @@ std::optional<std::filesystem::path> GtkDialogs::save_file(std::string name, std
     auto const files = ask(GTK_FILE_CHOOSER_ACTION_SAVE, filters, [&](void* chooser) {
         gtk_file_chooser_set_do_overwrite_confirmation(GTK_FILE_CHOOSER(chooser), TRUE);
         gtk_file_chooser_set_current_name(GTK_FILE_CHOOSER(chooser), name.c_str());
-        auto const on_type = [](GtkFileChooser* chooser, void*, void* filters) {
-            exchange_ending(chooser, *static_cast<std::vector<FileFilter> const*>(filters));
-        };
-        g_signal_connect(
-            chooser, "notify::filter", G_CALLBACK(+on_type), const_cast<std::vector<FileFilter>*>(&filters));
+        follow_type(filters);
     });
     return files.empty() ? std::nullopt : std::optional { files.front() };
 }
