@@ -115,8 +115,6 @@ void CommandDispatcher::dispatch_invoke(Invocation invocation) const
     }
     auto const& command = *found->second;
     Responder reply { m_shell, command.name, std::move(invocation.reply) };
-    if (!command.handler)
-        return reply(std::unexpected(fmt::format("{} is not available yet", command.name)));
     if (!command.is_task)
         return run_command(m_shell, command, invocation, std::move(reply));
     m_shell.spawn([&shell = m_shell, &command, invocation = std::move(invocation), reply = std::move(reply)]() mutable {

@@ -19,9 +19,7 @@
 //     CommandDispatcher dispatcher { shell, table };
 //     dispatcher.dispatch_invoke({ "get_greeting", R"({"firstName":"Ada"})", [](CommandReply reply) { … } });
 //
-// A handler may take Shell&, CallingWindow, State<T> and arguments. Their names are counted when the row is compiled. A
-// command whose handler is still to be written stands there as not_available<Result<>(std::string)>, and says so when
-// called.
+// A handler may take Shell&, CallingWindow, State<T> and arguments. Their names are counted when the row is compiled.
 namespace sorvek {
 
 // "provider_id" as pages write it: "providerId".
@@ -78,14 +76,11 @@ struct Command {
     std::array<Argument, 4> all_arguments {};
     ResultForm result_form {};
     Type const& (*result)() = nullptr; // of the value
-    void (*handler)() = nullptr;       // Null: not available yet.
+    void (*handler)() = nullptr;
     CommandReply (*run)(Call&, void (*handler)()) = nullptr;
 
     std::span<Argument const> arguments() const { return { all_arguments.data(), argument_count }; }
 };
-
-template<typename Signature>
-constexpr Signature* not_available = nullptr;
 
 constexpr Command::Argument secret(char const* name)
 {

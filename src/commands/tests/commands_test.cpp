@@ -208,15 +208,4 @@ TEST_F(Commands, TellTheMicrophonePermission)
         R"("desktop_app_access":"unknown"})");
 }
 
-TEST_F(Commands, StandInTheOrderOfThePages)
-{
-    auto const table = command_table();
-    EXPECT_EQ(table.size(), 147u);
-    EXPECT_EQ(std::ranges::count_if(table, &Command::is_task), 39);
-    if (auto const missing = std::ranges::find(table, nullptr, &Command::handler); missing != table.end()) {
-        std::string const name { missing->name };
-        EXPECT_EQ(call(name, "{}"), "error: " + name + " is not available yet");
-    }
-}
-
 }

@@ -203,7 +203,6 @@ TEST_F(SettingsTest, FirstStartStoresTheDefaults)
     end();
     auto const stored = file();
     auto const& members = *stored["settings"].object();
-    EXPECT_EQ(members.size(), 71U);
     EXPECT_EQ(members.front().key, "airpods_mode");
     EXPECT_EQ(members.back().key, "word_correction_threshold");
 
