@@ -2,13 +2,17 @@
 //
 //     page_probe commands        how many times as long a small command of a page takes as a bare script message
 //     page_probe events          how many times as fast 20,000 events from four threads are as one script call for each
-//     page_probe card            milliseconds from showing the recording card to its first frame, once the page is
-//     there
+//     page_probe card            milliseconds from showing the recording card to its first frame
+#include "app/desktop/windows.h"
 #include "libs/base/channel.h"
+#include "libs/shell/gtk/gtk_main_loop.h"
 #include "libs/shell/gtk/gtk_windows.h"
 #include "src/desktop/overlay.h"
-#include "tools/gtk_tool.h"
+#include "src/settings/settings.h"
+#include "src/start/environment.h"
+#include "src/start/logging.h"
 
+#include <csignal>
 #include <cstdio>
 #include <thread>
 
@@ -178,11 +182,21 @@ private:
 int main(int count, char** arguments)
 {
     std::string_view const subject = count == 2 ? arguments[1] : "";
-    run_gtk_tool([&](Shell& shell) {
-        static Probe probe { shell };
+    std::signal(SIGPIPE, SIG_IGN);
+    prepare_environment();
+    prepare_desktop_environment();
+    auto console_log = decide_start_values();
+    Shell shell;
+    if (!start_logging(shell, std::move(console_log), true) || !start_gtk(shell))
+        shell.exit_now(101);
+    share_settings_file(shell); // The user's settings stay as they are.
+    Probe probe { shell };
+    GtkMainLoop loop;
+    shell.exit_now(shell.run(loop, [&] {
+        open_windows(shell);
         probe.prepare();
         shell.find<Windows>()->show("main");
-        shell.spawn([&shell, subject] {
+        shell.spawn([&] {
             probe.wait_for("main", "main");
             probe.wait_for("recording_overlay", "#root");
             if (subject == "commands")
@@ -195,5 +209,5 @@ int main(int count, char** arguments)
                 probe.rest();
             shell.request_exit(0);
         });
-    });
+    }));
 }
