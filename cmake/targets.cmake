@@ -14,15 +14,21 @@ endfunction()
 
 # sorvek_test(base_tests SOURCES tests/channel_test.cpp LINK sorvek::base): one GoogleTest program, one ctest entry.
 # LABEL is "unit" unless the test needs a virtual desktop ("desktop"), or a sound server:
-# then it runs INSIDE tests/with_audio.
+# then it runs INSIDE tests/with_audio. What it NEEDS when it runs is built first.
 function(sorvek_test name)
-    cmake_parse_arguments(PARSE_ARGV 1 arg "" "LABEL;INSIDE" "SOURCES;LINK")
+    if(NOT SORVEK_TESTS)
+        return()
+    endif()
+    cmake_parse_arguments(PARSE_ARGV 1 arg "" "LABEL;INSIDE" "SOURCES;LINK;NEEDS")
     if(NOT arg_LABEL)
         set(arg_LABEL unit)
     endif()
     add_executable(${name} ${arg_SOURCES})
     target_link_libraries(${name} PRIVATE ${arg_LINK} GTest::gtest GTest::gmock GTest::gtest_main)
     set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
+    if(arg_NEEDS)
+        add_dependencies(${name} ${arg_NEEDS})
+    endif()
     add_test(NAME ${name} COMMAND ${arg_INSIDE} $<TARGET_FILE:${name}> WORKING_DIRECTORY ${PROJECT_SOURCE_DIR})
     set_tests_properties(${name} PROPERTIES LABELS ${arg_LABEL} TIMEOUT 1200) # It finds what hangs, also on a busy machine.
 endfunction()
