@@ -68,8 +68,12 @@ Result<WavWriter> WavWriter::create(std::filesystem::path const& path, ExistingF
     if (!file)
         return fail(errno == EEXIST ? Error::Kind::AlreadyExists : Error::Kind::Unavailable, system_error_text(errno));
     Header const header;
-    if (auto const written = write_all(file.get(), bytes_of(std::span { &header, 1 })); !written)
+    if (auto const written = write_all(file.get(), bytes_of(std::span { &header, 1 })); !written) {
+        std::error_code ignored;
+        if (std::filesystem::is_regular_file(path, ignored)) // Never a device, such as /dev/full.
+            ::unlink(path.c_str());
         return std::unexpected(written.error());
+    }
     return WavWriter { std::move(file) };
 }
 

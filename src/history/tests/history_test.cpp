@@ -7,9 +7,11 @@
 #include "src/sound_files/wav_reader.h"
 #include "src/sound_files/wav_writer.h"
 
+#include <csignal>
 #include <set>
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 namespace sorvek {
 namespace {
@@ -189,6 +191,16 @@ namespace {
         ASSERT_TRUE(write_wav_16k_mono(user.path() / "empty.wav", {}));
         for (auto const* name : { "notes.txt", "empty.wav", "gone.wav", "" })
             EXPECT_FALSE(RecordingFile::read_in(recordings, user.path() / name)) << name;
+
+        rlimit room {};
+        getrlimit(RLIMIT_FSIZE, &room);
+        std::signal(SIGXFSZ, SIG_IGN);
+        for (rlim_t const bytes : { 10, 1000 }) {
+            rlimit const little { bytes, room.rlim_max };
+            setrlimit(RLIMIT_FSIZE, &little);
+            EXPECT_FALSE(RecordingFile::read_in(recordings, speech));
+        }
+        setrlimit(RLIMIT_FSIZE, &room);
         EXPECT_EQ(list_folder(recordings)->size(), 20u);
     }
 

@@ -37,7 +37,9 @@ namespace {
             (Error { Error::Kind::AlreadyExists, "File exists" }));
         EXPECT_EQ(read_file(path)->size(), 44);
         EXPECT_EQ(write_wav_16k_mono(folder / "none/a.wav", {}).error().message, "No such file or directory");
+        ASSERT_TRUE(std::filesystem::is_character_file("/dev/full"));
         EXPECT_EQ(write_wav_16k_mono("/dev/full", {}).error().message, "No space left on device");
+        EXPECT_TRUE(std::filesystem::exists("/dev/full")) << "no device is deleted";
     }
 }
 }
