@@ -23,6 +23,12 @@ enum class Readers {
     Pasting,
 };
 
+enum class PasteOutcome {
+    Taken,
+    NotTaken,
+    IgnoredByTerminal, // The keys that make other programs paste mean something else there.
+};
+
 // The time for which a text lies on the clipboard in place of what the user has there.
 class ClipboardLoan {
 public:
@@ -32,9 +38,9 @@ public:
     // Call it right before the keys that make a program paste: programs that collect what users copy have read the text
     // by then, and don't count.
     virtual void expect_paste() = 0;
-    // Waits until the text was pasted and then left alone for `quiet`. False if nobody had begun to read it by `until`.
-    // A program that has asked by then what there is to paste has twice as long for the rest: it may hang at each step.
-    virtual bool wait_for_paste(Clock::duration quiet, Clock::time_point until) = 0;
+    // Waits until the text was pasted and then left alone for `quiet`, or nobody has begun to read it within `limit`. A
+    // program that has asked by then what there is to paste has twice as long for the rest: it may hang at each step.
+    virtual PasteOutcome wait_for_paste(Clock::duration quiet, Clock::duration limit) = 0;
 };
 
 // The user's clipboard. A desktop's shell manages it. Any thread but the main one, since a call may wait for the
@@ -43,14 +49,15 @@ public:
 //     auto const loan = clipboard->lend(text, PasteSource::Clipboard, Readers::All);
 //     (*loan)->expect_paste();
 //     press_ctrl_v();
-//     bool const pasted = (*loan)->wait_for_paste(60ms, Clock::in(2s));
+//     auto const outcome = (*loan)->wait_for_paste(60ms, 2s);
 class Clipboard {
 public:
     virtual ~Clipboard() = default;
 
-    // Begins to read what is there, so that a loan that follows needn't wait for it. Never blocks; any thread.
+    // Begins to read what is there, so that a loan that follows needn't wait for it. Some programs take seconds to hand
+    // it out. Never blocks; any thread.
     virtual void prepare_loan(PasteSource) = 0;
-    // Whatever lies there is kept: texts, pictures, copied files. A format whose owner hangs is given up after 0.5 s.
+    // Whatever lies there is kept: texts, pictures, copied files. An owner that is silent for 0.5 s is given up.
     virtual Result<std::unique_ptr<ClipboardLoan>> lend(std::string text, PasteSource, Readers) = 0;
     // For good, as if the user had copied it.
     virtual Result<> write_text(std::string text) = 0;

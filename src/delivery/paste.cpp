@@ -104,6 +104,9 @@ namespace {
             return {};
         }
 
+        // What the user is told if it has failed.
+        NoticeCode failure() const { return m_failure; }
+
     private:
         Result<> deliver()
         {
@@ -141,13 +144,16 @@ namespace {
 
             (*loan)->expect_paste();
             auto const pressed = m_keys.press_paste_chord(m_settings.paste_method);
-            auto const until = Clock::in(is_reliable ? reliable_paste_limit : paste_limit);
             auto const quiet
                 = is_reliable ? reliable_paste_quiet : std::chrono::milliseconds { m_settings.paste_delay_after_ms };
-            auto const pasted = (*loan)->wait_for_paste(quiet, pressed ? until : Clock::in(quiet));
-            if (pressed && !pasted)
-                return fail(Error::Kind::TimedOut, "no application has taken the text");
-            return pressed;
+            auto const limit = is_reliable ? reliable_paste_limit : paste_limit;
+            auto const outcome = (*loan)->wait_for_paste(quiet, pressed ? limit : quiet);
+            if (!pressed || outcome == PasteOutcome::Taken)
+                return pressed;
+            if (outcome == PasteOutcome::IgnoredByTerminal && m_settings.paste_method != PasteMethod::ShiftInsert
+                && !m_settings.history_paused) // The notice says that the text is there.
+                m_failure = NoticeCode::PasteIgnoredByTerminal;
+            return fail(Error::Kind::TimedOut, "no application has taken the text");
         }
 
         Result<> run_external_script() const
@@ -197,6 +203,7 @@ namespace {
         KeyPresses m_keys;
         AppSettings const m_settings;
         std::string m_text;
+        NoticeCode m_failure = NoticeCode::PasteFailed;
         std::shared_ptr<Clipboard> const m_clipboard;
     };
 
@@ -207,10 +214,12 @@ void paste_thread_main(Shell& shell, PasteRequest request)
     auto const started_at = Clock::now();
 
     auto is_elevated = false;
+    auto failure_code = NoticeCode::PasteFailed;
     Result<> result = cancelled();
     if (Delivery delivery { shell, request }; !request.cancelled.stop_requested()) {
         is_elevated = delivery.target_is_elevated();
         result = delivery.run();
+        failure_code = delivery.failure();
     }
 
     if (!result && result.error().kind == Error::Kind::Cancelled) {
@@ -229,11 +238,10 @@ void paste_thread_main(Shell& shell, PasteRequest request)
         notice = failure(NoticeCode::PasteBlockedElevated);
     } else if (!result) {
         log_error(actions_log_target, "Failed to paste transcription: {}", result.error().full_text());
-        notice = failure(NoticeCode::PasteFailed);
+        notice = failure(failure_code);
     } else {
         log_debug(actions_log_target, "Text pasted successfully in {}", duration_text(Clock::now() - started_at));
-        if (request.card->is_shown())
-            clear_notice(shell, NoticeSource::Dictation);
+        request.card->clear_older_problem();
         notice = std::move(request.warning);
     }
     request.card->end(notice);

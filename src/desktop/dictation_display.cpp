@@ -61,6 +61,12 @@ void DictationCard::end(std::optional<Notice> const& problem)
         set_tray_state(m_shell, TrayActivity::Idle);
 }
 
+void DictationCard::clear_older_problem() const
+{
+    if (is_shown())
+        clear_notice(m_shell, NoticeSource::Dictation, {}, m_made_at);
+}
+
 bool DictationCard::is_shown() const
 {
     std::lock_guard const lock { m_mutex };

@@ -33,6 +33,9 @@ public:
     void show_on_icon(DictationState);
     // The dictation is over. Without a problem the card goes, else it shows that for a few seconds.
     void end(std::optional<Notice> const& problem = {});
+    // A text has arrived, so what the user was told before this dictation's key press is over. What they were told
+    // since is about another text.
+    void clear_older_problem() const;
     // It has begun, and neither ended nor made way for a later one.
     bool is_shown() const;
 
@@ -40,6 +43,7 @@ private:
     void show_now(DictationState);
 
     Shell& m_shell;
+    Clock::time_point const m_made_at = Clock::now();
     mutable std::mutex m_mutex;
     enum class Stage { Waiting, Shown, Over } m_stage = Stage::Waiting;
 };

@@ -10,6 +10,7 @@ Type const& type_of<NoticeCode>()
     static constexpr EnumName names[] = {
         { "TranscriptionFailed", NoticeCode::TranscriptionFailed },
         { "PasteFailed", NoticeCode::PasteFailed },
+        { "PasteIgnoredByTerminal", NoticeCode::PasteIgnoredByTerminal },
         { "PasteBlockedElevated", NoticeCode::PasteBlockedElevated },
         { "NoMicrophone", NoticeCode::NoMicrophone },
         { "MicrophoneSilent", NoticeCode::MicrophoneSilent },
@@ -114,19 +115,22 @@ void raise_notice(Shell& shell, Notice notice)
         // The event leaves under the lock: pages see the changes in their order.
         std::lock_guard const lock { store->m_mutex };
         std::erase_if(store->m_notices, [&](Notice const& other) { return other.source == notice.source; });
+        store->m_raised_at[notice.source] = Clock::now();
         store->m_notices.insert(store->m_notices.begin(), notice);
         shell.emit(notices_changed, { store->m_notices, std::move(notice) });
     }
     request_tray_sync(shell);
 }
 
-void clear_notice(Shell& shell, NoticeSource source, std::optional<NoticeCode> code)
+void clear_notice(Shell& shell, NoticeSource source, std::optional<NoticeCode> code, Clock::time_point raised_before)
 {
     auto const store = shell.find<NoticeStore>();
     if (!store)
         return;
     {
         std::lock_guard const lock { store->m_mutex };
+        if (store->m_raised_at[source] >= raised_before)
+            return;
         auto const cleared = std::erase_if(store->m_notices,
             [&](Notice const& notice) { return notice.source == source && (!code || notice.code == *code); });
         if (cleared == 0)

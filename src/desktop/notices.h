@@ -1,6 +1,7 @@
 #pragma once
 #include "libs/shell/events.h"
 
+#include <map>
 #include <mutex>
 
 // Problems that the user must see. Each source has one notice at most; pages and the tray show them until they are
@@ -13,6 +14,7 @@ namespace sorvek {
 enum class NoticeCode {
     TranscriptionFailed,
     PasteFailed,
+    PasteIgnoredByTerminal, // The keys of the chosen method mean something else there.
     PasteBlockedElevated,
     NoMicrophone,
     MicrophoneSilent,
@@ -77,14 +79,15 @@ public:
 
 private:
     friend void raise_notice(Shell&, Notice);
-    friend void clear_notice(Shell&, NoticeSource, std::optional<NoticeCode>);
+    friend void clear_notice(Shell&, NoticeSource, std::optional<NoticeCode>, Clock::time_point);
     mutable std::mutex m_mutex;
     std::vector<Notice> m_notices; // newest first
+    std::map<NoticeSource, Clock::time_point> m_raised_at;
 };
 
 // Any thread.
 void raise_notice(Shell&, Notice);
-// With a code, only if that is the notice's own: a newer one stays.
-void clear_notice(Shell&, NoticeSource, std::optional<NoticeCode> = {});
+// With a code, only if that is the notice's own: a newer one stays. So does one that was raised at that time or later.
+void clear_notice(Shell&, NoticeSource, std::optional<NoticeCode> = {}, Clock::time_point raised_before = Clock::never);
 
 }

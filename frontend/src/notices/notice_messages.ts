@@ -11,6 +11,7 @@ interface Message {
 const messages: Record<NoticeCode, Message> = {
   TranscriptionFailed: { title: "errors.transcriptionFailedTitle" },
   PasteFailed: { title: "errors.pasteFailedTitle", explanation: "errors.pasteFailed" },
+  PasteIgnoredByTerminal: { title: "errors.pasteFailedTitle", explanation: "errors.pasteIgnoredByTerminal" },
   PasteBlockedElevated: { title: "errors.pasteBlockedElevatedTitle", explanation: "errors.pasteBlockedElevated" },
   NoMicrophone: { title: "errors.noInputDeviceTitle", explanation: "errors.noInputDevice" },
   MicrophoneSilent: { title: "errors.microphoneSilentTitle", explanation: "errors.microphoneSilent" },

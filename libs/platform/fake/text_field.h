@@ -20,6 +20,7 @@ struct FakeTextField {
     std::vector<std::string> steps;
     std::string failing_step; // fails whenever it comes
     bool takes_pastes = true;
+    bool is_terminal = false;
     std::optional<std::string> marked {};
     bool copies_marked = true;
     int held_keys_looks = 0; // So many times the user's shortcut is still seen held.
@@ -102,7 +103,12 @@ private:
         }
         ~Loan() override { field->step("put back"); }
         void expect_paste() override { field->step("expect paste"); }
-        bool wait_for_paste(Clock::duration, Clock::time_point) override { return field->takes_pastes; }
+        PasteOutcome wait_for_paste(Clock::duration, Clock::duration) override
+        {
+            if (field->takes_pastes)
+                return PasteOutcome::Taken;
+            return field->is_terminal ? PasteOutcome::IgnoredByTerminal : PasteOutcome::NotTaken;
+        }
         std::shared_ptr<FakeTextField> field;
     };
     std::shared_ptr<FakeTextField> m_field;

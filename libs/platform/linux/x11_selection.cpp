@@ -11,8 +11,13 @@ using namespace std::chrono_literals;
 
 namespace {
 
-    constexpr auto silence_limit = 500ms;
-    constexpr auto time_limit = 3s; // After that no other format is asked for.
+    struct Patience {
+        Clock::duration silence; // of the owner
+        Clock::duration total;   // After that no other format is asked for.
+    };
+    constexpr Patience in_advance { 5s, 15s };
+    constexpr Patience awaited { 500ms, 3s };
+    constexpr auto look_interval = 50ms; // How soon it is noticed that somebody waits.
     constexpr std::size_t size_limit = 64 << 20;
 
     // The best first.
@@ -74,13 +79,14 @@ namespace {
     // One reading, with a window that the owner leaves its answers on.
     class Reading {
     public:
-        Reading(X11Connection& connection, xcb_atom_t selection)
+        Reading(X11Connection& connection, xcb_atom_t selection, std::function<bool()> somebody_waits)
             : m_connection(connection)
             , m_selection(selection)
             , m_window(connection.create_window())
             , m_incremental(connection.atom("INCR"))
-            , m_until(Clock::in(time_limit))
+            , m_somebody_waits(std::move(somebody_waits))
         {
+            look_who_waits();
         }
         ~Reading()
         {
@@ -109,7 +115,7 @@ namespace {
 
         std::optional<SelectionContent::Format> read(xcb_atom_t format)
         {
-            if (Clock::now() > m_until)
+            if (Clock::now() > m_since + m_patience.total)
                 return {};
             // The property has the format's name: a late answer can't be taken for another one.
             xcb_convert_selection(m_connection, m_window, m_selection, format, format, XCB_CURRENT_TIME);
@@ -148,11 +154,22 @@ namespace {
     private:
         XcbPointer<xcb_generic_event_t> wait_for(auto const& is_wanted)
         {
-            for (auto const until = Clock::in(silence_limit);;) {
-                auto event = m_connection.wait_for_event(until);
-                if (!event || is_wanted(*event))
+            for (auto const asked_at = Clock::now();;) {
+                auto event = m_connection.wait_for_event(Clock::in(look_interval));
+                if (event && is_wanted(*event))
                     return event;
+                look_who_waits();
+                if (!event && Clock::now() > std::max(asked_at, m_since) + m_patience.silence)
+                    return {};
             }
+        }
+
+        void look_who_waits()
+        {
+            if (m_patience.silence == awaited.silence || !m_somebody_waits())
+                return;
+            m_patience = awaited;
+            m_since = Clock::now();
         }
 
         std::optional<SelectionContent::Format> take_property(xcb_atom_t name) const
@@ -171,7 +188,9 @@ namespace {
         xcb_atom_t m_selection;
         xcb_window_t m_window;
         xcb_atom_t m_incremental;
-        Clock::time_point m_until;
+        std::function<bool()> m_somebody_waits;
+        Patience m_patience = in_advance;
+        Clock::time_point m_since = Clock::now(); // when that patience began
     };
 
 }
@@ -189,6 +208,7 @@ std::vector<std::string> choose_formats(std::vector<std::string> offered)
         return contains(no_formats, name) || (is_text && !text.empty() && name != text)
             || (contains(picture_formats, name) && name != picture);
     });
+    std::ranges::stable_partition(offered, [&](std::string const& name) { return name == text; });
     return offered;
 }
 
@@ -199,7 +219,7 @@ static std::string text_of(SelectionContent::Format const& format, std::string_v
 
 std::optional<std::string> read_selected_text(X11Connection& connection, xcb_atom_t selection)
 {
-    Reading reading { connection, selection };
+    Reading reading { connection, selection, [] { return true; } };
     auto const offered = reading.offered_formats();
     auto const* const name = std::ranges::find_if(text_formats, [&](auto format) { return contains(offered, format); });
     if (name == text_formats.end())
@@ -208,10 +228,10 @@ std::optional<std::string> read_selected_text(X11Connection& connection, xcb_ato
     return format ? std::optional { text_of(*format, *name) } : std::nullopt;
 }
 
-SelectionContent read_selection(X11Connection& connection, xcb_atom_t selection)
+SelectionContent read_selection(X11Connection& connection, xcb_atom_t selection, std::function<bool()> somebody_waits)
 {
     SelectionContent content;
-    Reading reading { connection, selection };
+    Reading reading { connection, selection, std::move(somebody_waits) };
     for (auto const& name : choose_formats(reading.offered_formats())) {
         auto format = reading.read(connection.atom(name));
         if (!format || format->data.empty())

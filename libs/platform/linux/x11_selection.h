@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -23,11 +24,12 @@ struct SelectionContent {
     bool is_empty() const { return formats.empty() && !text; }
 };
 
-// Asks for all that the owner of a selection offers, as long as it takes: an owner that is silent for 0.5 s isn't asked
-// for that format any more. One thread at a time.
-SelectionContent read_selection(X11Connection&, xcb_atom_t selection);
+// Asks for all that the owner of a selection offers. Some owners take seconds to answer: they get 5 for each format as
+// long as nobody waits for the result, and 0.5 from then on. What they don't hand out in time is left out. One thread
+// at a time.
+SelectionContent read_selection(X11Connection&, xcb_atom_t selection, std::function<bool()> somebody_waits);
 
-// The same for plain text alone.
+// The same for plain text alone, with somebody who waits.
 std::optional<std::string> read_selected_text(X11Connection&, xcb_atom_t selection);
 
 // The names of plain text, the best first. Only the last one isn't UTF-8 but Latin-1.
@@ -37,8 +39,8 @@ inline constexpr std::array<std::string_view, 4> text_formats {
     "text/plain",
     "STRING",
 };
-// Which of the formats that a program offers are worth reading. Many offer the same picture in ten of them: one without
-// loss is enough.
+// Which of the formats that a program offers are worth reading, plain text first. Many offer the same picture in ten of
+// them: one without loss is enough.
 std::vector<std::string> choose_formats(std::vector<std::string> offered);
 
 }

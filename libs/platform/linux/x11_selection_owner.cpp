@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include <fmt/format.h>
+#include <xcb/res.h>
 #include <xcb/xfixes.h>
 
 namespace sorvek {
@@ -17,19 +18,6 @@ namespace {
     constexpr std::size_t piece_size = 256 * 1024;
     constexpr auto hand_over_limit = 1s;
 
-    // Each terminal that a program shows is a descriptor of this device. What can't be looked at may have one.
-    bool holds_a_terminal(std::uint32_t process)
-    {
-        std::error_code error;
-        std::filesystem::directory_iterator const files { fmt::format("/proc/{}/fd", process), error };
-        if (error)
-            return true;
-        return std::ranges::any_of(begin(files), end(files), [](auto const& file) {
-            std::error_code ignored;
-            return std::filesystem::read_symlink(file.path(), ignored).filename() == "ptmx";
-        });
-    }
-
     std::string to_latin1(std::string_view text)
     {
         std::string latin1;
@@ -40,6 +28,19 @@ namespace {
         return latin1;
     }
 
+}
+
+bool is_terminal(std::uint32_t program)
+{
+    std::error_code error;
+    std::filesystem::directory_iterator const files { fmt::format("/proc/{}/fd", program), error };
+    if (error)
+        return true;
+    // Each terminal that a program shows is a descriptor of this device.
+    return std::ranges::any_of(begin(files), end(files), [](auto const& file) {
+        std::error_code ignored;
+        return std::filesystem::read_symlink(file.path(), ignored).filename() == "ptmx";
+    });
 }
 
 SelectionOwner::SelectionOwner(X11Connection connection)
@@ -113,33 +114,13 @@ std::uint32_t SelectionOwner::focused_program() const
 {
     XcbPointer<xcb_get_input_focus_reply_t> const focus { xcb_get_input_focus_reply(
         m_connection, xcb_get_input_focus(m_connection), nullptr) };
-    return focus ? program_of(focus->focus) : 0;
+    return focus && focus->focus > XCB_INPUT_FOCUS_POINTER_ROOT ? program_of(focus->focus) : 0;
 }
 
 bool SelectionOwner::focused_program_owns(X11Place place) const
 {
     auto const owner = owner_of(m_selections[static_cast<std::size_t>(place)].name);
     return owner != XCB_NONE && program_of(owner) == focused_program();
-}
-
-bool SelectionOwner::focused_program_is_terminal() const
-{
-    XcbPointer<xcb_get_input_focus_reply_t> const focus { xcb_get_input_focus_reply(
-        m_connection, xcb_get_input_focus(m_connection), nullptr) };
-    auto const name = m_connection.atom("_NET_WM_PID");
-    // The window with the focus may lie inside the one that names its process.
-    for (auto window = focus ? focus->focus : xcb_window_t { XCB_NONE }; window > 1 && window != m_connection.root();) {
-        XcbPointer<xcb_get_property_reply_t> const pid { xcb_get_property_reply(
-            m_connection, xcb_get_property(m_connection, false, window, name, XCB_ATOM_CARDINAL, 0, 1), nullptr) };
-        if (pid && xcb_get_property_value_length(pid.get()) == sizeof(std::uint32_t))
-            return holds_a_terminal(*static_cast<std::uint32_t const*>(xcb_get_property_value(pid.get())));
-        XcbPointer<xcb_query_tree_reply_t> const tree { xcb_query_tree_reply(
-            m_connection, xcb_query_tree(m_connection, window), nullptr) };
-        if (!tree)
-            break;
-        window = tree->parent;
-    }
-    return true;
 }
 
 void SelectionOwner::hand_over()
@@ -164,9 +145,17 @@ void SelectionOwner::hand_over()
     }
 }
 
-// Any window belongs to the program whose identifiers it has.
+// Some programs paste through another connection than that of their windows.
 std::uint32_t SelectionOwner::program_of(xcb_window_t window) const
 {
+    xcb_res_client_id_spec_t const asked { window, XCB_RES_CLIENT_ID_MASK_LOCAL_CLIENT_PID };
+    XcbPointer<xcb_res_query_client_ids_reply_t> const reply { xcb_res_query_client_ids_reply(
+        m_connection, xcb_res_query_client_ids(m_connection, 1, &asked), nullptr) };
+    if (reply && reply->num_ids > 0) {
+        auto const ids = xcb_res_query_client_ids_ids_iterator(reply.get());
+        if (xcb_res_client_id_value_value_length(ids.data) > 0)
+            return *xcb_res_client_id_value_value(ids.data);
+    }
     return window & ~xcb_get_setup(m_connection)->resource_id_mask;
 }
 

@@ -10,6 +10,9 @@
 
 namespace sorvek {
 
+// Whether keys go to what runs inside of this process, as far as that can be told: if not, it counts as a terminal.
+bool is_terminal(std::uint32_t program);
+
 // The two things that X11 programs paste from.
 enum class X11Place : std::uint8_t { Clipboard, MarkedText };
 
@@ -60,11 +63,9 @@ public:
     // On the clipboard, for good.
     bool write(Content const&);
 
-    // The program that gets the keys, as a PasteWatch knows it.
+    // The program that gets the keys: its process, or its connection if that is elsewhere. 0: there is none.
     std::uint32_t focused_program() const;
     bool focused_program_owns(X11Place) const;
-    // Whether keys go to what runs in a terminal, as far as that can be told: if not, it counts as one.
-    bool focused_program_is_terminal() const;
     // Blocks for 1 s at most.
     void hand_over();
 

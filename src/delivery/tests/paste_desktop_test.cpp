@@ -175,6 +175,45 @@ TEST(PasteOnDesktop, ArrivesAlthoughTheOwnerOfTheClipboardHangs)
     EXPECT_EQ(field.text(5), "hello");
 }
 
+TEST(PasteOnDesktop, KeepsWhatASlowProgramHadCopied)
+{
+    TemporaryFolder const folder;
+    write_file(folder / "old", "old").value();
+    auto const owner = Child::start(
+        "xclip", { "-quiet", "-selection", "clipboard", folder / "old" }, { .errors = ChildOptions::Stream::Null })
+                           .value();
+    while (copied() != "old")
+        std::this_thread::sleep_for(20ms);
+    auto const clipboard = open_x11_clipboard().value();
+    ::kill(owner.pid(), SIGSTOP);
+    clipboard->prepare_loan(PasteSource::Clipboard); // when the user begins to speak
+    std::this_thread::sleep_for(1500ms);
+    ::kill(owner.pid(), SIGCONT);
+    clipboard->lend("new", PasteSource::Clipboard, Readers::All).value().reset();
+    EXPECT_EQ(copied(), "old");
+}
+
+TEST(PasteOnDesktop, ArrivesThroughAnotherConnectionThanTheKeys)
+{
+    auto const keys = X11Connection::open().value();
+    auto const window = xcb_generate_id(keys);
+    std::uint32_t const unmanaged = true;
+    xcb_create_window(keys, XCB_COPY_FROM_PARENT, window, keys.root(), 0, 0, 100, 100, 0, XCB_WINDOW_CLASS_INPUT_OUTPUT,
+        XCB_COPY_FROM_PARENT, XCB_CW_OVERRIDE_REDIRECT, &unmanaged);
+    xcb_map_window(keys, window);
+    xcb_set_input_focus(keys, XCB_INPUT_FOCUS_NONE, window, XCB_CURRENT_TIME);
+    (void)keys.atom("done");
+
+    auto const clipboard = open_x11_clipboard().value();
+    auto const loan = clipboard->lend("hello", PasteSource::Clipboard, Readers::Pasting).value();
+    loan->expect_paste();
+    auto const pasted_at = Clock::now();
+    auto pasting = X11Connection::open().value();
+    EXPECT_EQ(read_selected_text(pasting, pasting.atom("CLIPBOARD")), "hello");
+    EXPECT_EQ(loan->wait_for_paste(100ms, 10s), PasteOutcome::Taken);
+    EXPECT_LT(Clock::now() - pasted_at, 5s);
+}
+
 // Under Wayland, for one, keys of programs have a layout of their own.
 TEST(PasteOnDesktop, ArrivesWhateverTheLayoutOfItsKeys)
 {

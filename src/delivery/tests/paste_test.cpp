@@ -125,6 +125,12 @@ TEST(Paste, BringsTheTextByEachMethodAndSaysHowItWent)
             { "type hello", "press return" }, typed, {} },
         { "nobody takes it", by(CtrlV), [](Dictation& dictation) { dictation.field->takes_pastes = false; }, pasted,
             failed, { NoticeCode::PasteFailed } },
+        { "a terminal, which takes Ctrl+V for something else", by(CtrlV),
+            [](Dictation& dictation) {
+                dictation.field->takes_pastes = false;
+                dictation.field->is_terminal = true;
+            },
+            pasted, failed, { NoticeCode::PasteIgnoredByTerminal } },
         { "nobody takes it, and the history hasn't got it",
             [](AppSettings& settings) { settings.history_paused = true; },
             [](Dictation& dictation) { dictation.field->takes_pastes = false; },
@@ -190,6 +196,22 @@ TEST(Paste, WaitsUntilTheShortcutIsLetGo)
     DictationCard { followed_by_another.shell }.begin(
         DictationState::Recording, followed_by_another.request.card.get());
     EXPECT_EQ(followed_by_another.deliver(), typed);
+}
+
+TEST(Paste, EndsOnlyProblemsFromBeforeItsKeyPress)
+{
+    Dictation dictation;
+    raise_notice(dictation.shell, { NoticeCode::NoMicrophone, {}, NoticeSource::Dictation, {} });
+    auto const later = std::make_shared<DictationCard>(dictation.shell);
+    later->begin(DictationState::Recording, dictation.request.card.get());
+    dictation.request.card = later;
+    EXPECT_EQ(dictation.deliver(), typed);
+    EXPECT_THAT(dictation.notice_codes(), IsEmpty());
+
+    Dictation spoken_meanwhile; // The text before it was given up only now.
+    raise_notice(spoken_meanwhile.shell, { NoticeCode::PasteFailed, {}, NoticeSource::Dictation, {} });
+    EXPECT_EQ(spoken_meanwhile.deliver(), typed);
+    EXPECT_THAT(spoken_meanwhile.notice_codes(), ElementsAre(NoticeCode::PasteFailed));
 }
 
 TEST(Paste, LeavesTheTrayToANewerDictation)
