@@ -36,6 +36,8 @@ namespace {
         std::vector<std::string> known;
         for (auto const& spoken : settings.spoken_languages) {
             auto language = find_engine_language(spoken, model_languages, settings.chinese_script);
+            if (!language && spoken == "yue") // Many models take Cantonese for Chinese, and would be lost without it.
+                language = find_engine_language("zh", model_languages, settings.chinese_script);
             if (language && std::ranges::find(known, *language) == known.end())
                 known.push_back(std::move(*language));
         }
