@@ -79,12 +79,13 @@ namespace {
         }
 
     private:
-        // In the server's own words where it has any: {"error": {"message": "…"}}, or shorter.
+        // In the server's own words where it has any: {"error": {"message": "…"}}, or shorter, or the same in a list.
         std::string reason_given(Answer const& answer) const
         {
             if (auto const parsed = parse_json<Json>(answer.body)) {
-                auto const& error = (*parsed)["error"];
-                for (auto const* const words : { &error["message"], &error, &(*parsed)["message"] })
+                auto const& body = parsed->array() ? (*parsed)[0] : *parsed;
+                auto const& error = body["error"];
+                for (auto const* const words : { &error["message"], &error, &body["message"] })
                     if (auto const* const text = words->text(); text && !trim(*text).empty())
                         if (auto shown = quoted(*text); shown != "[REDACTED]")
                             return shown;

@@ -150,9 +150,11 @@ TEST_F(Rewriting, NeedsNoChoiceOfASinglePrompt)
 
 TEST_F(Rewriting, TellsWhatTheServerAnsweredButNothingOfTheText)
 {
-    use("404", false);
-    EXPECT_EQ(
-        post_process_with_timeout(shell, transcript, true, {}).post_process_failed->detail, "There is no model 404");
+    for (std::string const status : { "403", "404" }) {
+        use(status, false);
+        EXPECT_EQ(post_process_with_timeout(shell, transcript, true, {}).post_process_failed->detail,
+            "There is no model " + status);
+    }
     use("500", false);
     EXPECT_EQ(post_process_with_timeout(shell, transcript, true, {}).post_process_failed->detail, "HTTP 500");
 }
