@@ -68,12 +68,8 @@ Result<std::shared_ptr<HistoryManager>> HistoryManager::create(Shell& shell)
     if (!data)
         return std::unexpected(data.error());
     auto const recordings = *data / "recordings";
-    std::error_code ignored;
-    auto const is_new = !exists(recordings, ignored);
-    if (auto const made = make_private_folder(recordings); !made)
+    if (auto const made = make_recordings_folder(recordings); !made)
         return std::unexpected(made.error());
-    if (is_new)
-        log_debug(log_target, "Created recordings directory: {}", recordings.string());
 
     std::shared_ptr<HistoryManager> history { new HistoryManager { shell, recordings, *data / "history.db" } };
     log_info(log_target, "Initializing database at {}", history->m_db_path.string());
