@@ -77,8 +77,8 @@ void request_tray_sync(Shell& shell)
         return; // Whoever makes the icon asks again.
     std::lock_guard const lock { state->m_mutex };
     state->m_is_requested = true;
-    if (!std::exchange(state->m_is_computing, true))
-        shell.spawn([&shell, state] { state->compute_views(shell, state); });
+    if (!state->m_is_computing) // Without a thread for it now, the next change tries again.
+        state->m_is_computing = shell.spawn([&shell, state] { state->compute_views(shell, state); });
 }
 
 void set_tray_state(Shell& shell, TrayActivity activity)
