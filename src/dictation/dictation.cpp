@@ -138,6 +138,7 @@ void Dictation::end(Registration next_begins)
         .stopped_at = stopped_at,
     };
     std::move_only_function<void()> task = [self = shared_from_this(), spoken = std::move(spoken)]() mutable {
+        log_debug(log_target, "Starting async transcription task for binding: {}", self->m_binding_id);
         make_text(self->m_services, std::move(spoken));
     };
     if (!shell.spawn(std::move(task)))

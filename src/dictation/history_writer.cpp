@@ -205,7 +205,7 @@ Result<> HistoryWriter::finish()
     send(Finish { std::move(reply) });
     if (auto run = std::exchange(m_unstarted, nullptr))
         run();
-    return result.wait().value_or(Result<> {}); // Without a reply there was nothing to save.
+    return result.wait().value_or(fail("the history has failed"));
 }
 
 }

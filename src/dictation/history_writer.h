@@ -34,8 +34,8 @@ public:
     // Makes the entry; it gets the recording's name here. Without a recording, an empty text gets none.
     void save(HistoryEntry) const;
     void add_rewritten(std::string text, std::optional<std::string> prompt) const;
-    // Waits for all that, and deletes what the user doesn't want to keep any longer. The first failure, if there was
-    // one: the recording then stays, for the next start of the program.
+    // Waits for all that, and deletes what the user doesn't want to keep any longer. Of a failure the user must learn:
+    // the recording then stays, for the next start of the program. After a cancel it means nothing.
     Result<> finish();
 
     // The program ends, which is no cancel: a recording without an entry stays, for the next start.

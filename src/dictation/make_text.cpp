@@ -26,6 +26,7 @@ namespace {
                   && m_dictation.live->shows_live_text())
         {
         }
+        ~TextMaker() { m_dictation.card->end(); } // Also after an exception, when nothing else has.
 
         void run()
         {
