@@ -49,7 +49,11 @@ MicrophoneResult<> Dictation::open_microphone()
         });
 }
 
-void Dictation::listen() { m_opened = open_microphone(); }
+void Dictation::listen()
+{
+    if (!is_cancelled())
+        m_opened = open_microphone();
+}
 
 void Dictation::end_speech()
 {

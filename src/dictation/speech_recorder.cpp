@@ -80,6 +80,7 @@ void SpeechRecorder::end()
     m_has_spoken.request_stop();
     if (m_speech || !m_recording)
         return;
+    m_recording->announce_end();
     m_audio->restore_system_output();
     auto [answer, speech] = make_reply<Speech>();
     m_speech = std::move(speech);
