@@ -112,6 +112,17 @@ std::string to_valid_utf8(std::string_view text)
     return valid;
 }
 
+std::string without_controls(std::string_view text)
+{
+    std::string result;
+    while (!text.empty()) {
+        auto const c = take_code_point(text);
+        if (c == U'\t' || c == U'\n' || c == U'\r' || (c >= 0x20 && c < 0x7f) || c >= 0xa0)
+            append_code_point(result, c);
+    }
+    return result;
+}
+
 bool is_white_space(char32_t c)
 {
     return (c >= 0x9 && c <= 0xD) || c == 0x20 || c == 0x85 || c == 0xA0 || c == 0x1680 || (c >= 0x2000 && c <= 0x200A)

@@ -21,6 +21,8 @@ std::u32string code_points(std::string_view);
 bool is_valid_utf8(std::string_view);
 // The text itself where it is valid; U+FFFD in place of what isn't.
 std::string to_valid_utf8(std::string_view);
+// The same without control characters, but with tabs and line ends. On its way to a window a NUL would cut off the rest.
+std::string without_controls(std::string_view);
 
 // The Unicode property White_Space.
 bool is_white_space(char32_t);

@@ -98,7 +98,7 @@ namespace {
                 "exited with {}: {}", status->text(), foreign_text(trim(to_valid_utf8(complaint)), { &text, 1 })));
         if (answer.ends_with('\n'))
             answer.pop_back();
-        return to_valid_utf8(answer);
+        return without_controls(answer);
     }
 
 }

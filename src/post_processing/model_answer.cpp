@@ -28,6 +28,7 @@ namespace {
     // Also half of one: nobody has dictated that.
     bool is_json_object(std::string_view text)
     {
+        text = trim_start(text);
         return text.starts_with('{') && trim_start(text.substr(1)).starts_with('"');
     }
 }
@@ -62,14 +63,14 @@ std::string_view strip_code_fence(std::string_view answer)
     return trim(text);
 }
 
-std::string strip_invisible_characters(std::string_view text)
+std::string strip_invisible_characters(std::string_view answer)
 {
+    auto const printable = without_controls(answer);
     std::string result;
     char32_t previous = 0;
-    while (!text.empty()) {
+    for (std::string_view text = printable; !text.empty();) {
         auto const c = take_code_point(text);
-        auto const is_control = (c < ' ' && c != '\t' && c != '\n' && c != '\r') || (c >= 0x7f && c < 0xa0);
-        if (is_control || c == U'\u200B' || c == U'\uFEFF')
+        if (c == U'\u200B' || c == U'\uFEFF')
             continue;
         if (c == U'\u200C' || c == U'\u200D') {
             // Persian, Hindi and joined emoji need them between their characters.

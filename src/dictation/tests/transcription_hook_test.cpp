@@ -55,6 +55,7 @@ namespace {
             { "loses one line feed and no more", R"(printf ' a\r\n\n')", " a\r\n" },
             { "made empty", "cat >/dev/null", "" },
             { "no UTF-8", R"(printf '\377')", "\uFFFD" },
+            { "control characters", R"(printf 'a\0b\033\tc')", "ab\tc" },
             { "a long one, echoed while it is read", "cat", long_text, "", long_text },
             { "not read at all", "echo other", "other", "", long_text },
             { "a helper stays behind", "sleep 60 & tr a-z A-Z", "SO WE MEET AT TEN" },

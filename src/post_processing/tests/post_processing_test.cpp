@@ -207,7 +207,7 @@ TEST(ModelAnswer, HoldsTheTextThatWasAskedFor)
              { R"(<think></think>```json
                   {"cleaned_text": "So"}```)",
                  "So" },
-             { R"({"transcription": "So we)", "-" },
+             { " {\"transcription\": \"So we", "-" },
              { R"({"a": "So", "b": "we"})", "-" },
              { "{a} and [b]", "{a} and [b]" },
          }) {
