@@ -2,7 +2,7 @@
 
 #include "libs/base/log.h"
 #include "libs/base/speech.h"
-#include "src/text_clean_up/chinese_script.h"
+#include "src/text_clean_up/custom_words.h"
 #include "src/transcription/stream_events.h"
 
 namespace sorvek {
@@ -12,10 +12,10 @@ using namespace std::chrono_literals;
 static constexpr std::string_view log_target = "tarvo_app_lib::managers::transcription";
 static constexpr auto log_interval = 5s;
 
-LivePreview::LivePreview(Shell& shell, LanguageEvidence evidence, ChineseScript script)
+LivePreview::LivePreview(Shell& shell, LanguageEvidence evidence, AppSettings settings)
     : m_shell(&shell)
     , m_evidence(std::move(evidence))
-    , m_script(script)
+    , m_settings(std::move(settings))
 {
 }
 
@@ -36,8 +36,7 @@ void LivePreview::show(StreamProgress const& progress)
         // Only both together tell the language: either may be a single character.
         auto const& [full, committed, tentative] = *progress.text;
         auto const kind = classify_chinese_text(committed + tentative, m_evidence);
-        m_shell->emit(stream_text_event,
-            { convert_chinese_script(committed, kind, m_script), convert_chinese_script(tentative, kind, m_script) });
+        m_shell->emit(stream_text_event, { clean(committed, kind), clean(tentative, kind) });
     }
     if (auto const now = Clock::now(); now - m_last_log >= log_interval) {
         log_debug(log_target,
@@ -45,6 +44,17 @@ void LivePreview::show(StreamProgress const& progress)
             streamed_seconds(), compute_seconds(), speed(), counts());
         m_last_log = now;
     }
+}
+
+std::string LivePreview::clean(std::string text, ChineseText kind) const
+{
+    text = convert_chinese_script(std::move(text), kind, m_settings.chinese_script);
+    if (m_settings.custom_words.empty())
+        return text;
+    // While the language is open, English sounds might spoil another one.
+    auto const language
+        = m_evidence.kind == LanguageEvidence::Kind::Unknown ? std::string_view { "und" } : m_evidence.language();
+    return correct_custom_words(text, m_settings.custom_words, m_settings.word_correction_threshold, language);
 }
 
 void LivePreview::end()

@@ -2,16 +2,17 @@
 #include "src/engine_supervisor/supervisor.h"
 #include "src/language_detection/transcript_language.h"
 #include "src/settings/settings.h"
+#include "src/text_clean_up/chinese_script.h"
 
 namespace sorvek {
 
 class Shell;
 
-// Shows the text of a live stream as it grows, and notes for the log how the engine keeps up. The engine's thread
-// reports progress, the session's thread everything else.
+// Shows the text of a live stream as it grows, in the user's script and with their own words, and notes for the log how
+// the engine keeps up. The engine's thread reports progress, the session's thread everything else.
 class LivePreview {
 public:
-    LivePreview(Shell&, LanguageEvidence, ChineseScript);
+    LivePreview(Shell&, LanguageEvidence, AppSettings);
 
     void note_fed(std::size_t n_samples);
     void show(StreamProgress const&);
@@ -20,6 +21,7 @@ public:
     void log_end(FinalizedStream const*, std::size_t text_size);
 
 private:
+    std::string clean(std::string text, ChineseText) const;
     // For the log's lines, with m_mutex held.
     double streamed_seconds() const;
     double compute_seconds() const;
@@ -29,7 +31,7 @@ private:
     std::mutex m_mutex;
     Shell* m_shell; // Null: the stream is over.
     LanguageEvidence const m_evidence;
-    ChineseScript const m_script;
+    AppSettings const m_settings;
 
     Clock::duration m_compute_time {};
     Clock::time_point m_last_log = Clock::now();
