@@ -68,9 +68,10 @@ Result<std::vector<std::string>> list_folder(std::filesystem::path const& path)
 Result<> make_private_folder(std::filesystem::path const& path)
 {
     constexpr mode_t others = S_IRWXG | S_IRWXO;
-    std::error_code ignored; // mkdir() below fails then, and says why.
+    std::error_code ignored; // mkdir() fails then, and says why.
     if (path.has_parent_path() && path.has_relative_path() && !exists(path.parent_path(), ignored))
-        (void)make_private_folder(path.parent_path());
+        if (auto made = make_private_folder(path.parent_path()); !made)
+            return made;
     if (mkdir(path.c_str(), S_IRWXU) == 0)
         return {};
     auto const error_number = errno;

@@ -37,5 +37,14 @@ namespace {
         EXPECT_EQ(read(reader.get(), text, sizeof text), 4);
         EXPECT_FALSE(write_chosen_file(folder / "no folder/file", ""));
     }
+
+    TEST(File, AFolderThatCantBeMadeNamesTheOneInTheWay)
+    {
+        TemporaryFolder const folder;
+        write_file(folder / "file", "", 0600).value();
+        auto const made = make_private_folder(folder / "file/data/logs");
+        ASSERT_FALSE(made);
+        EXPECT_EQ(made.error().message, "making " + (folder / "file/data").string() + ": Not a directory");
+    }
 }
 }
