@@ -203,9 +203,13 @@ namespace {
     {
         auto const shift = add("shift");
         auto const simulator = create_x11_input_simulator().value();
-        for (int i = 0; i < 10; ++i)
-            ASSERT_TRUE(simulator->press_chord(Modifiers::SHIFT_LEFT, Key::Insert));
-        settle();
+        application();
+        std::string pasted;
+        for (int i = 0; i < 10; ++i) {
+            while (!simulator->press_chord(Modifiers::SHIFT_LEFT, Key::Insert).value()) { }
+            pasted += "+248 -248 +50 +118 -118 -50 "; // The first key means nothing.
+        }
+        EXPECT_EQ(application_gets(""), pasted);
         EXPECT_EQ(reports, "");
         std::this_thread::sleep_for(std::chrono::milliseconds { 20 }); // Nobody presses Shift in the same moment.
         type("+50 -50");

@@ -88,21 +88,26 @@ namespace {
             std::lock_guard const lock { m_mutex };
             if (m_has_ended)
                 return no_more_keys();
-            switch_layout();
-            auto const codes = codes_of(modifiers, key);
-            if (codes.empty())
-                return fail(Error::Kind::NotFound, "the keyboard's layout has no such key");
-            auto const now = server_time();
             if (a_key_is_down())
                 return false;
-            g_simulated.begin(codes, now);
-            // One after the other, these would wait in the server for other programs' requests.
-            for (auto const code : codes)
-                send(XCB_KEY_PRESS, code);
-            for (auto const code : codes | std::views::reverse)
-                send(XCB_KEY_RELEASE, code);
-            g_simulated.end(server_time());
-            return true;
+            switch_layout();
+            auto codes = codes_of(modifiers, key);
+            if (codes.empty())
+                return fail(Error::Kind::NotFound, "the keyboard's layout has no such key");
+            if (key > Key::Z || m_keymap.has_latin_letters || m_keymap.free_codes.empty())
+                return press_together(codes);
+
+            // Most programs know the key by a letter that this keyboard hasn't got.
+            auto const letter = std::to_underlying(key) + 0U;
+            codes.back() = m_keymap.free_codes.front();
+            LentKeys const lent { { codes.back(), { XKB_KEY_a + letter, XKB_KEY_A + letter } } };
+            note_lent(lent);
+            lend(lent);
+            auto const is_pressed = press_together(codes);
+            if (is_pressed)
+                wait_until_read();
+            take_back(lent);
+            return is_pressed;
         }
 
         Result<> type_text(std::string_view text) override
@@ -150,6 +155,8 @@ namespace {
         IntegrityLevels integrity_levels() override { return {}; }
 
     private:
+        using LentKeys = std::map<std::uint8_t, X11TypingBatch::Symbols>; // by code
+
         static std::unexpected<Error> no_more_keys()
         {
             return fail(Error::Kind::Closed, "the program presses no keys any more");
@@ -193,7 +200,7 @@ namespace {
         bool type(std::span<X11TypingBatch const> batches)
         {
             bool is_read = true;
-            std::map<std::uint8_t, X11TypingBatch::Symbols> lent;
+            LentKeys lent;
             for (auto const& batch : batches) {
                 for (auto const& [code, symbols] : batch.lent)
                     lent[code] = symbols;
@@ -210,12 +217,17 @@ namespace {
                 if (!is_read)
                     break;
             }
+            take_back(std::move(lent));
+            return is_read;
+        }
+
+        void take_back(LentKeys lent) const
+        {
             for (auto& [code, symbols] : lent)
                 symbols = {};
             lend(lent);
             note_lent({});
             finish_requests();
-            return is_read;
         }
 
         void press(std::span<X11Stroke const> strokes) const
@@ -235,7 +247,7 @@ namespace {
         }
 
         // Each request makes every application read the keyboard anew: neighbouring codes go together.
-        void lend(std::map<std::uint8_t, X11TypingBatch::Symbols> const& symbols) const
+        void lend(LentKeys const& symbols) const
         {
             for (auto next = symbols.begin(); next != symbols.end();) {
                 auto const first = next->first;
@@ -248,7 +260,7 @@ namespace {
         }
 
         // Codes stay as they are when the program is killed. So the desktop keeps a note of them, for the next start.
-        void note_lent(std::map<std::uint8_t, X11TypingBatch::Symbols> const& lent) const
+        void note_lent(LentKeys const& lent) const
         {
             std::vector<std::uint32_t> note;
             for (auto const& [code, symbols] : lent)
@@ -259,7 +271,7 @@ namespace {
 
         void take_back_lent() const
         {
-            std::map<std::uint8_t, X11TypingBatch::Symbols> left;
+            LentKeys left;
             auto const note = numbers(m_connection.root(), m_lent);
             for (std::size_t i = 0; i + 2 < note.size(); i += 3) {
                 auto const code = static_cast<std::uint8_t>(note[i]);
@@ -270,9 +282,7 @@ namespace {
                     && std::equal(&note[i + 1], &note[i + 3], xcb_get_keyboard_mapping_keysyms(reply.get())))
                     left[code] = {};
             }
-            lend(left);
-            note_lent({});
-            finish_requests();
+            take_back(std::move(left));
         }
 
         // Whether the application got to the end of what was sent.
@@ -392,6 +402,22 @@ namespace {
                 return;
             if (auto keymap = read_x11_keymap())
                 m_keymap = std::move(*keymap);
+        }
+
+        // False, and nothing is pressed, if the user has been quicker.
+        bool press_together(std::span<std::uint8_t const> codes)
+        {
+            auto const now = server_time();
+            if (a_key_is_down())
+                return false;
+            g_simulated.begin(codes, now);
+            // One after the other, these would wait in the server for other programs' requests.
+            for (auto const code : codes)
+                send(XCB_KEY_PRESS, code);
+            for (auto const code : codes | std::views::reverse)
+                send(XCB_KEY_RELEASE, code);
+            g_simulated.end(server_time());
+            return true;
         }
 
         // The modifiers come first. Empty if the layout lacks any of them.

@@ -274,7 +274,8 @@ namespace {
                 switch (type) {
                 case XCB_KEY_PRESS: {
                     auto const& [modifier, key] = m_keymap.keys[press.detail];
-                    bool const is_hotkey = should_block(m_hotkeys, held_modifiers(m_taking), key);
+                    bool const is_hotkey = !is_simulated(press.detail, press.time)
+                        && should_block(m_hotkeys, held_modifiers(m_taking), key);
                     xcb_allow_events(
                         m_taking, is_hotkey ? XCB_ALLOW_ASYNC_KEYBOARD : XCB_ALLOW_REPLAY_KEYBOARD, press.time);
                     // A key that completed a hotkey is kept until its release, with all that is pressed meanwhile:
@@ -431,11 +432,14 @@ std::map<X11Grab, X11GrabMode> plan_grabs(X11Keymap const& keymap, std::span<Hot
     for (auto const& [press, outcomes] : presses) {
         if (!outcomes.complete)
             continue;
+        // A modifier alone: the program itself presses Ctrl, with V right behind it, and the application needs both.
+        auto const is_modifier = !press.is_button && keymap.keys[press.code].modifier != no_modifiers;
+        auto const needs_look = outcomes.other || (is_modifier && press.state == 0);
         for (int const caps_lock : { 0, static_cast<int>(XCB_MOD_MASK_LOCK) })
             for (int const num_lock : { 0, static_cast<int>(keymap.num_lock) }) {
                 auto grab = press;
                 grab.state |= static_cast<std::uint16_t>(caps_lock | num_lock);
-                plan[grab] = outcomes.other ? X11GrabMode::Look : X11GrabMode::Certain;
+                plan[grab] = needs_look ? X11GrabMode::Look : X11GrabMode::Certain;
             }
     }
     return plan;

@@ -16,8 +16,8 @@ struct X11Grab {
     std::uint16_t state = 0; // what X's state says just before the press
     auto operator<=>(X11Grab const&) const = default;
 };
-// Whether X's state alone says that a press completes a hotkey. It doesn't tell left from right: then somebody has to
-// look at the keys when the press comes.
+// Whether X's state alone says that a press completes a hotkey. It tells neither left from right nor who presses: then
+// somebody has to look when the press comes, and all keys wait until then.
 enum class X11GrabMode { Certain, Look };
 std::map<X11Grab, X11GrabMode> plan_grabs(X11Keymap const&, std::span<Hotkey const>);
 

@@ -173,11 +173,11 @@ X11Keymap to_x11_keymap(xkb_keymap* keymap)
     }
 
     // Only codes that have a place get a key: the program's own typing lends symbols to others.
-    auto const has_latin_letters = std::ranges::any_of(
+    result.has_latin_letters = std::ranges::any_of(
         std::views::iota(0U, 256U), [&](auto code) { return places()[code] && latin_letter(keymap, code); });
     for (xkb_keycode_t code = 0; code < 256; ++code)
         if (auto const place = places()[code]; place && result.keys[code].modifier == no_modifiers)
-            result.keys[code].key = key_at(keymap, code, *place, has_latin_letters);
+            result.keys[code].key = key_at(keymap, code, *place, result.has_latin_letters);
     return result;
 }
 

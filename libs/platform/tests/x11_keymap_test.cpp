@@ -64,7 +64,7 @@ namespace {
             { us, { { CTRL_LEFT | SHIFT, Key::A } }, 4, { false, 38, control | shift }, Look },
             { us, { { CTRL_LEFT | SHIFT, Key::A }, { CTRL | SHIFT, Key::A } }, 4, { false, 38, control | shift },
                 Certain },
-            { us, { { CTRL_LEFT, {} } }, 8, { false, 37, 0 }, Certain },
+            { us, { { CTRL_LEFT, {} } }, 8, { false, 37, 0 }, Look },
             { us, { { CTRL_LEFT | CMD, {} } }, 16, { false, 133, control }, Look },
             { us, { { OPT, Key::MouseX1 } }, 4, { true, 8, alt }, Certain },
             { keymap("de"), { { OPT, Key::E } }, 12, { false, 26, alt_gr }, Certain },

@@ -217,11 +217,14 @@ TEST(PasteOnDesktop, ArrivesThroughAnotherConnectionThanTheKeys)
 // Under Wayland, for one, keys of programs have a layout of their own.
 TEST(PasteOnDesktop, ArrivesWhateverTheLayoutOfItsKeys)
 {
-    run("setxkbmap de; setxkbmap -device 5 us dvorak"); // 5 is where they come from.
-    for (std::string const method : { "direct", "ctrl_v" }) {
-        TextField const field;
-        EXPECT_EQ(paste("Grüße zur Yacht", "--set paste_method=" + method), "typed");
-        EXPECT_EQ(field.text(17), "Grüße zur Yacht");
+    for (std::string const layouts : { "setxkbmap de; setxkbmap -device 5 us dvorak", // 5 is where they come from.
+             "setxkbmap ru" }) {                                                      // It has no V.
+        run(layouts);
+        for (std::string const method : { "direct", "ctrl_v" }) {
+            TextField const field;
+            EXPECT_EQ(paste("Grüße zur Yacht", "--set paste_method=" + method), "typed") << layouts;
+            EXPECT_EQ(field.text(17), "Grüße zur Yacht") << layouts;
+        }
     }
     run("setxkbmap us");
 }
