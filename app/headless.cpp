@@ -7,7 +7,7 @@
 #include "src/start/cli.h"
 #include "src/start/logging.h"
 #include "src/transcription/accelerators.h"
-#include "src/transcription/transcription_manager.h"
+#include "src/transcription/transcriber.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -117,36 +117,36 @@ namespace {
         return std::make_shared<std::vector<float>>(std::move(*samples));
     }
 
-    Outcome<TranscriptionReport> transcribe_file(
-        ModelManager const& models, TranscriptionManager& transcription, CliArgs const& args)
+    Outcome<TranscriptionReport> transcribe_file(Shell& shell, std::shared_ptr<ModelManager> const& models,
+        std::shared_ptr<LoadedModel> const& model, CliArgs const& args)
     {
         auto const samples = read_speech(*args.transcribe_file);
         if (!samples)
             return std::unexpected(samples.error());
         TranscriptionReport report {
             .audio_secs = speech_seconds((*samples)->size()),
-            .model = args.model ? *args.model : models.selected_model(),
+            .model = args.model ? *args.model : models->selected_model(),
             .requested_device = args.device_index ? fmt::format("index {}", *args.device_index) : "settings",
         };
         if (report.model.empty())
             return refuse(wrong_input, "no model selected (pass --model or pick one in the app)");
 
         auto const load_start = Clock::now();
-        if (auto const loaded = transcription.load_transcription_model(report.model, args.device_index); !loaded)
+        if (auto const loaded = model->load_transcription_model(report.model, args.device_index); !loaded)
             return refuse(failed, "load_model('{}') failed: {}", report.model, loaded.error().message);
         report.load_ms = milliseconds_since(load_start);
-        if (auto const loaded = transcription.engine().loaded_model())
+        if (auto const loaded = model->info())
             report.bound_backend = loaded->backend;
-        init_transcription_engine(transcription.engine()); // The load has brought the list of devices along.
+        init_transcription_engine(*model->engine().shared); // The load has brought the list of devices along.
 
+        Transcriber transcriber { shell, models, model };
         for (std::uint64_t run = 1; run <= std::max<std::uint64_t>(args.repeat.value_or(1), 1); ++run) {
             // The settings may want the model unloaded after each use.
-            if (!transcription.engine().loaded_model())
-                if (auto const loaded = transcription.load_transcription_model(report.model, args.device_index);
-                    !loaded)
+            if (!model->info())
+                if (auto const loaded = model->load_transcription_model(report.model, args.device_index); !loaded)
                     return refuse(failed, "reload before run {} failed: {}", run, loaded.error().message);
             auto const start = Clock::now();
-            auto output = transcription.transcribe_samples(start, *samples);
+            auto output = transcriber.transcribe_samples(start, *samples);
             if (!output)
                 return refuse(failed, "transcribe failed: {}", output.error().message);
             report.transcribe_ms.push_back(milliseconds_since(start));
@@ -181,16 +181,16 @@ namespace {
         if (!models)
             return refuse(failed, "Failed to initialize model manager: {}", models.error().full_text());
         // The list of models does without the speech engine.
-        std::shared_ptr<TranscriptionManager> transcription;
+        std::shared_ptr<LoadedModel> model;
         if (args.list_devices || args.transcribe_file) {
-            auto created = TranscriptionManager::create(shell, *models);
+            auto created = LoadedModel::create(shell, *models);
             if (!created)
                 return refuse(failed, "Failed to initialize transcription manager: {}", created.error().full_text());
-            transcription = std::move(*created);
+            model = std::move(*created);
         }
 
         if (args.list_devices) {
-            auto const devices = list_compute_devices(transcription->engine());
+            auto const devices = list_compute_devices(*model->engine().shared);
             if (!devices)
                 return refuse(failed, "compute devices could not be listed (see the log for why)");
             print(device_list(*devices));
@@ -201,8 +201,8 @@ namespace {
         }
         if (!args.transcribe_file)
             return {};
-        auto const report = transcribe_file(**models, *transcription, args);
-        transcription->unload_model_timed(); // Its process must not outlive us.
+        auto const report = transcribe_file(shell, *models, model, args);
+        model->unload_model_timed(); // Its process must not outlive us.
         if (!report)
             return std::unexpected(report.error());
         print(args.json ? json_text(*report) : report_text(*report));

@@ -18,8 +18,8 @@
 #include "src/shortcut/shortcut.h"
 #include "src/transcription/accelerators.h"
 #include "src/transcription/file_jobs.h"
+#include "src/transcription/loaded_model.h"
 #include "src/transcription/model_load_status.h"
-#include "src/transcription/transcription_manager.h"
 
 namespace sorvek {
 
@@ -128,8 +128,8 @@ std::span<Command const> command_table()
             "thread of its own and the pages stay responsive, and the program asks once\n"
             "at its start, which later calls profit from.",
             {},
-            [](State<TranscriptionManager> transcription) {
-                return compute_available_accelerators(transcription->engine());
+            [](State<LoadedModel> loaded_model) {
+                return compute_available_accelerators(*loaded_model->engine().shared);
             }),
         command("start_tarvo_keys_recording", "Start key recording mode", { "binding_id" }, start_key_recording),
         command("stop_tarvo_keys_recording", "Stop key recording mode", {}, stop_key_recording),
@@ -200,13 +200,11 @@ std::span<Command const> command_table()
         task("get_current_model", "", {},
             [](Shell& shell) -> Result<std::string> { return load_settings(shell).selected_model; }),
         task("get_transcription_model_status", "", {},
-            [](State<TranscriptionManager> transcription) -> Result<std::optional<std::string>> {
-                return transcription->current_model();
+            [](State<LoadedModel> loaded_model) -> Result<std::optional<std::string>> {
+                return loaded_model->current_model();
             }),
         task("is_model_loading", "Whether no model is loaded.", {},
-            [](State<TranscriptionManager> transcription) -> Result<bool> {
-                return !transcription->current_model().has_value();
-            }),
+            [](State<LoadedModel> loaded_model) -> Result<bool> { return !loaded_model->current_model().has_value(); }),
         task("rescan_local_models",
             "Re-scan local sources (custom models dir + shared HF cache) for models added\n"
             "since launch",
@@ -240,9 +238,9 @@ std::span<Command const> command_table()
                 (void)change<&AppSettings::model_unload_timeout>(shell, timeout);
             }),
         command("get_model_load_status", "", {},
-            [](State<TranscriptionManager> transcription_manager) -> Result<ModelLoadStatus> {
-                return ModelLoadStatus { .is_loaded = transcription_manager->engine().loaded_model().has_value(),
-                    .current_model = transcription_manager->current_model() };
+            [](State<LoadedModel> loaded_model) -> Result<ModelLoadStatus> {
+                return ModelLoadStatus { .is_loaded = loaded_model->info().has_value(),
+                    .current_model = loaded_model->current_model() };
             }),
         task("get_language_status", "The language transcription on `model_id` will use, for the picker.",
             { "model_id" }, get_language_status),

@@ -9,7 +9,7 @@
 #include "src/dictation/transcription_hook.h"
 #include "src/post_processing/post_processing.h"
 #include "src/transcription/stream_events.h"
-#include "src/transcription/transcription_manager.h"
+#include "src/transcription/transcriber.h"
 
 namespace sorvek {
 
@@ -85,7 +85,7 @@ namespace {
             std::optional<RunRecord> produced;
             if (m_dictation.live)
                 produced = m_dictation.live->finish(m_speech.recorded_length, m_speech.samples->size());
-            auto output = m_services.transcription->transcribe_samples(
+            auto output = m_services.transcriber->transcribe_samples(
                 started_at, m_speech.samples, std::move(produced), m_dictation.cancelled);
             if (output)
                 log_debug(log_target, "Transcription completed in {}: '[REDACTED]'",

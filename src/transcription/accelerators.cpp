@@ -1,7 +1,7 @@
 #include "src/transcription/accelerators.h"
 
 #include "libs/shell/shell.h"
-#include "src/transcription/transcription_manager.h"
+#include "src/transcription/loaded_model.h"
 
 namespace sorvek {
 
@@ -62,9 +62,6 @@ AvailableAccelerators compute_available_accelerators(EngineShared& engine)
     return available;
 }
 
-void warm_compute_device_cache(Shell& shell)
-{
-    init_transcription_engine(shell.find<TranscriptionManager>()->engine());
-}
+void warm_compute_device_cache(Shell& shell) { init_transcription_engine(*shell.find<LoadedModel>()->engine().shared); }
 
 }

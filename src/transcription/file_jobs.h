@@ -9,7 +9,8 @@
 
 namespace sorvek {
 
-class TranscriptionManager;
+class LoadedModel;
+class Transcriber;
 
 // Transcribes entries of the history in the background, one after the other. Pages follow it by the events
 // `TranscriptionJob`: a queued job always ends with "finished" or "failed". Why one failed is a notice, too.
@@ -27,9 +28,7 @@ public:
     using Job = std::function<Result<std::optional<Notice>>(
         std::int64_t entry_id, std::stop_token const&, TellProgress const&)>;
 
-    // Without a job of the caller's it is the real one, with the managers that the shell has.
-    static Result<std::shared_ptr<TranscriptionJobQueue>> create(
-        Shell&, std::shared_ptr<TranscriptionManager>, Job = {});
+    static Result<std::shared_ptr<TranscriptionJobQueue>> create(Shell&, std::shared_ptr<LoadedModel>, Job);
     // Cancels the job that runs, and waits for it.
     ~TranscriptionJobQueue() = default;
 
@@ -48,7 +47,7 @@ private:
         std::stop_source stop {};
     };
 
-    TranscriptionJobQueue(Shell&, std::shared_ptr<TranscriptionManager>, Job);
+    TranscriptionJobQueue(Shell&, std::shared_ptr<LoadedModel>, Job);
     void work(std::stop_token const&);
     TranscriptionJobStatus do_job(std::int64_t entry_id, std::stop_token const&);
     // With m_mutex held, so that events come in the order of the changes that they tell.
@@ -57,7 +56,7 @@ private:
     void update_active();
 
     Shell& m_shell;
-    std::shared_ptr<TranscriptionManager> const m_transcription;
+    std::shared_ptr<LoadedModel> const m_model;
     Job const m_job;
 
     std::mutex m_mutex;
@@ -69,6 +68,9 @@ private:
 
     Thread m_thread; // Last, so that it ends first.
 };
+
+// The job that the program has: the entry gets the text of its recording.
+TranscriptionJobQueue::Job transcribe_entries(Shell&, std::shared_ptr<Transcriber>, std::shared_ptr<HistoryManager>);
 
 // Reads a file into the history, of any length, and queues its transcription. Blocks until it is read: ten seconds for
 // an hour. The message of an error is for the user; nothing is left behind then.

@@ -54,7 +54,7 @@ static void import_memory(benchmark::State& state)
     update_settings(shell, [](AppSettings& settings) { settings.vad_backend = VadBackend::EnergyDetector; });
     StandInEngine engine;
     auto const models = ModelManager::create(shell, ModelManager::Selection::Private).value();
-    auto const transcription = TranscriptionManager::create(shell, models, engine.start()).value();
+    Transcriber transcriber { shell, models, LoadedModel::create(shell, models, engine.start()).value() };
     for (auto _ : state)
         for (auto const& [name, minutes] : { std::pair { "MB_for_10_min", 10 }, { "MB_for_3_h", 180 } }) {
             auto const path = user.path() / "source.wav";
@@ -64,7 +64,7 @@ static void import_memory(benchmark::State& state)
             source.finish().value();
             forget_peak();
             auto const recording = RecordingFile::read_in(user.path(), path).value();
-            transcription->transcribe_in_background(user.path() / recording.name(), {}, [](auto) {}).value();
+            transcriber.transcribe_in_background(user.path() / recording.name(), {}, [](auto) {}).value();
             state.counters[name] = peak_memory();
         }
 }

@@ -19,11 +19,12 @@ static void transcription_overhead(benchmark::State& state)
     shell.manage(fake_settings_store());
     StandInEngine engine;
     auto const models = ModelManager::create(shell, ModelManager::Selection::Private).value();
-    auto const transcription = TranscriptionManager::create(shell, models, engine.start()).value();
-    transcription->load_transcription_model(models->selected_model()).value();
+    auto const model = LoadedModel::create(shell, models, engine.start()).value();
+    model->load_transcription_model(models->selected_model()).value();
+    Transcriber transcriber { shell, models, model };
     auto const samples = std::make_shared<std::vector<float>>(30 * 16'000);
     for (auto _ : state)
-        benchmark::DoNotOptimize(transcription->transcribe_samples(Clock::now(), samples).value());
+        benchmark::DoNotOptimize(transcriber.transcribe_samples(Clock::now(), samples).value());
 }
 BENCHMARK(transcription_overhead)->UseRealTime()->Unit(benchmark::kMillisecond);
 

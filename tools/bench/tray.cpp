@@ -4,7 +4,7 @@
 #include "src/models/model_manager.h"
 #include "src/models/tests/gguf_file.h"
 #include "src/settings/settings.h"
-#include "src/transcription/transcription_manager.h"
+#include "src/transcription/loaded_model.h"
 
 #include <benchmark/benchmark.h>
 
@@ -27,7 +27,7 @@ static void tray_view_and_menu(benchmark::State& state)
     shell.manage(fake_settings_store());
     auto const models = ModelManager::create(shell, ModelManager::Selection::Stored, folders).value();
     shell.manage(models);
-    shell.manage(TranscriptionManager::create(shell, models).value());
+    shell.manage(LoadedModel::create(shell, models).value());
     update_settings(shell, [](AppSettings& settings) { settings.selected_model = "model-1"; });
     for (auto _ : state)
         benchmark::DoNotOptimize(tray_menu(compute_tray_view(shell, TrayActivity::Idle, {})));

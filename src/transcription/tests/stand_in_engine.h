@@ -1,5 +1,5 @@
 #pragma once
-#include "src/transcription/transcription_manager.h"
+#include "src/transcription/transcriber.h"
 
 namespace sorvek {
 

@@ -11,7 +11,7 @@
 
 namespace sorvek {
 
-// The manager between two models and an engine that the test steers.
+// A transcriber between two models and an engine that the test steers.
 class Transcription : public testing::Test {
 protected:
     Transcription()
@@ -21,9 +21,9 @@ protected:
         for (auto const* name : { "first.gguf", "second.gguf" })
             GgufFile::whisper().write(folders.models_dir / name);
         choose("first");
-        manager = TranscriptionManager::create(
-            shell, *ModelManager::create(shell, ModelManager::Selection::Stored, folders), engine.start())
-                      .value();
+        auto const models = *ModelManager::create(shell, ModelManager::Selection::Stored, folders);
+        model = LoadedModel::create(shell, models, engine.start()).value();
+        transcriber = std::make_shared<Transcriber>(shell, models, model);
     }
 
     void change(std::move_only_function<void(AppSettings&)> change) { update_settings(shell, std::move(change)); }
@@ -36,7 +36,7 @@ protected:
     std::string transcribe(double seconds = 1)
     {
         auto const samples = std::make_shared<std::vector<float>>(static_cast<std::size_t>(seconds * 16'000));
-        auto const output = manager->transcribe_samples(Clock::now(), samples);
+        auto const output = transcriber->transcribe_samples(Clock::now(), samples);
         return output ? output->text : output.error().message;
     }
 
@@ -59,7 +59,8 @@ protected:
     ModelFolders const folders { user.path() / "models", user.path() / "resources", {} };
     Shell shell;
     StandInEngine engine;
-    std::shared_ptr<TranscriptionManager> manager;
+    std::shared_ptr<LoadedModel> model;
+    std::shared_ptr<Transcriber> transcriber;
 };
 
 }
