@@ -1,13 +1,11 @@
 #include "src/text_clean_up/custom_words.h"
 #include "libs/base/text.h"
+#include "src/text_clean_up/everyday_words.h"
+#include "src/text_clean_up/word_likeness.h"
 
 #include <algorithm>
-#include <array>
-#include <cstdint>
 #include <optional>
 #include <vector>
-
-#include <fmt/format.h>
 
 namespace sorvek {
 
@@ -27,98 +25,10 @@ namespace {
         return to_lower(key);
     }
 
-    // English words in the order of their bytes, each behind a line end. One text: pointers to each would have to be
-    // relocated at every start.
-    constexpr char everyday_words[] =
-#include "everyday_words.inc"
-        ;
-
-    bool is_everyday_word(std::string_view key)
-    {
-        for (std::string_view words { everyday_words, sizeof everyday_words - 1 }; !words.empty();) {
-            auto const begin = words.rfind('\n', words.size() / 2);
-            auto const end = std::min(words.find('\n', begin + 1), words.size());
-            auto const word = words.substr(begin + 1, end - begin - 1);
-            if (word == key)
-                return true;
-            words = key < word ? words.substr(0, begin) : words.substr(end);
-        }
-        return false;
-    }
-
     bool is_ascii(std::string_view key)
     {
         return std::ranges::all_of(key, [](char c) { return static_cast<unsigned char>(c) < 0x80; });
     }
-
-    // The same four characters for words that sound alike in English: "a420" for "alise" and "alice". Empty for a key
-    // with digits.
-    std::string soundex(std::string_view key)
-    {
-        static constexpr std::string_view codes = "01230129022455012623019202"; // from "a" to "z"
-        std::string sound;
-        for (char const c : key) {
-            if (c < 'a' || c > 'z')
-                return {};
-            auto const code = !sound.empty() ? codes[static_cast<std::size_t>(c - 'a')]
-                : c == 'c' || c == 'q'       ? 'k' // "Cubernetes"
-                                             : c;
-            if (code != '9' && (sound.empty() || sound.back() != code)) // "h" and "w" don't part equal sounds,
-                sound += code;
-        }
-        std::erase(sound, '0'); // vowels do.
-        sound.resize(4, '0');
-        return sound;
-    }
-
-    // Words with fewer than three consonant sounds are like too many others: "Theo" like "the" and "to", "Tim" like
-    // "them" and "time". With a vowel before two of them, a single letter may differ.
-    bool sound_alike(std::string_view sound, std::string_view other, std::size_t n_different_letters)
-    {
-        if (sound != other || sound.empty() || sound[2] == '0')
-            return false;
-        return sound[3] != '0' || !std::string_view { "aeiouyhw" }.contains(sound[0]) || n_different_letters == 1;
-    }
-
-    // Counts the letters to insert, delete or replace between one phrase and many words, by Myers's algorithm: a column
-    // of the usual table is one machine word, which makes 500 custom words affordable at each word of a text.
-    class EditDistance {
-    public:
-        // At most 64 ASCII characters, at least one.
-        explicit EditDistance(std::string_view phrase)
-            : m_length(phrase.size())
-        {
-            for (std::size_t i = 0; i < phrase.size(); ++i)
-                m_places[static_cast<std::size_t>(phrase[i])] |= std::uint64_t { 1 } << i;
-        }
-
-        std::size_t to(std::string_view word) const
-        {
-            auto const last = std::uint64_t { 1 } << (m_length - 1);
-            auto distance = m_length;
-            auto higher = ~std::uint64_t { 0 }; // cells that are one more than the cell above them,
-            std::uint64_t lower = 0;            // and one less
-            for (char const c : word) {
-                auto const equal = m_places[static_cast<std::size_t>(c)];
-                auto const diagonal = (((equal & higher) + higher) ^ higher) | equal;
-                auto grown = lower | ~(diagonal | higher); // cells that are one more than the cell before them,
-                auto shrunk = higher & diagonal;           // and one less
-                if (grown & last)
-                    ++distance;
-                if (shrunk & last)
-                    --distance;
-                grown = grown << 1 | 1;
-                shrunk <<= 1;
-                higher = shrunk | ~(equal | lower | grown);
-                lower = grown & (equal | lower);
-            }
-            return distance;
-        }
-
-    private:
-        std::size_t m_length;
-        std::array<std::uint64_t, 128> m_places {}; // of each character in the phrase
-    };
 
     std::string digits_of(std::string_view key)
     {

@@ -152,6 +152,8 @@ namespace {
             if (next != U',' || ends_with_joining_word(word))
                 before.pop_back();
         }
+        if (is_alphanumeric(last_of(before)) && is_alphanumeric(first_of(behind)))
+            before += ' ';
     }
 
     std::string remove_word(std::string_view text, std::string_view word, bool keeps_what_is_meant)

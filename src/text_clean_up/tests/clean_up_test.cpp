@@ -79,6 +79,7 @@ namespace {
                      "HM Treasury, the HMM, HMM, that's it. Yes." },
                  { "en", "WELL, UM, NO", "WELL, NO" },
                  { "en", "We want to, um, call the, uh, office.", "We want to call the office." },
+                 { "en", "to,um,call", "to call" },
                  { "en", "I think so, um. Um. Then we go.", "I think so. Then we go." },
                  { "en", "He was like, \"Um, no.\" She said \"um\" a lot.",
                      "He was like, \"No.\" She said \"um\" a lot." },
