@@ -17,7 +17,6 @@
 #include "src/desktop/main_window.h"
 #include "src/desktop/tray.h"
 #include "src/languages/system_languages.h"
-#include "src/shortcut/shortcut.h"
 #include "src/start/environment.h"
 
 #include <cstdlib>
@@ -56,7 +55,7 @@ namespace {
             .on_death =
                 [&shell](std::string_view label) {
                     if (label == "main")
-                        resume_all_shortcuts(shell); // It may have been recording one.
+                        give_shortcuts_back(shell);
                 },
             .allows_automation = is_env_truthy("TARVO_AUTOMATION"),
         });

@@ -1,6 +1,8 @@
 #pragma once
+#include "libs/shell/commands.h"
 #include "libs/shell/events.h"
 #include "src/settings/settings.h"
+#include "src/shortcut/shortcut_keeper.h"
 
 namespace sorvek {
 
@@ -19,7 +21,7 @@ Result<> set_log_level(Shell&, LogLevel);
 Result<> open_recordings_folder(Shell&);
 Result<> open_log_dir(Shell&);
 Result<> open_app_data_dir(Shell&);
-Result<> initialize_shortcuts(Shell&);
+Result<> initialize_shortcuts(Shell&, State<ShortcutKeeper>);
 Result<> complete_onboarding(Shell&);
 
 }

@@ -5,6 +5,7 @@
 #include "src/commands/history.h"
 #include "src/commands/models.h"
 #include "src/commands/post_processing.h"
+#include "src/commands/secure_input.h"
 #include "src/commands/settings.h"
 #include "src/desktop/overlay.h"
 #include "src/dictation/cancel.h"
@@ -14,8 +15,8 @@
 #include "src/models/model_manager.h"
 #include "src/reader/reader.h"
 #include "src/reader/voices.h"
-#include "src/shortcut/capture.h"
-#include "src/shortcut/shortcut.h"
+#include "src/shortcut/change_binding.h"
+#include "src/shortcut/key_recording.h"
 #include "src/transcription/accelerators.h"
 #include "src/transcription/file_jobs.h"
 #include "src/transcription/loaded_model.h"
@@ -25,6 +26,8 @@ namespace sorvek {
 
 template<>
 constexpr std::string_view state_key<NoticeStore> = "store";
+template<>
+constexpr std::string_view state_key<ShortcutKeeper> = "shortcuts";
 
 static LanguageStatus get_language_status(Shell& shell, State<ModelManager> models, std::string model_id)
 {
@@ -91,9 +94,16 @@ std::span<Command const> command_table()
         command("suspend_all_bindings",
             "Temporarily unregister all bindings while the user is recording a\n"
             "shortcut in the UI. This avoids firing actions while keys are recorded.",
-            {}, suspend_all_shortcuts),
+            {},
+            [](State<ShortcutKeeper> shortcuts) -> Result<> {
+                shortcuts->suspend_all_shortcuts();
+                return {};
+            }),
         command("resume_all_bindings", "Re-register all bindings after the user has finished recording.", {},
-            resume_all_shortcuts),
+            [](State<ShortcutKeeper> shortcuts) -> Result<> {
+                shortcuts->resume_all_shortcuts();
+                return {};
+            }),
         command("change_mute_while_recording_setting", "", { "enabled" }, change<&AppSettings::mute_while_recording>),
         command("change_append_trailing_space_setting", "", { "enabled" }, change<&AppSettings::append_trailing_space>),
         command("change_lazy_stream_close_setting", "", { "enabled" }, change<&AppSettings::lazy_stream_close>),

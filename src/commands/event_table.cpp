@@ -2,6 +2,7 @@
 
 #include "libs/shell/windows.h"
 #include "src/commands/application.h"
+#include "src/commands/secure_input.h"
 #include "src/desktop/notices.h"
 #include "src/desktop/overlay.h"
 #include "src/dictation/dictation_events.h"
@@ -10,8 +11,7 @@
 #include "src/models/model_events.h"
 #include "src/reader/reader_records.h"
 #include "src/settings/setting_events.h"
-#include "src/shortcut/capture.h"
-#include "src/shortcut/shortcut_records.h"
+#include "src/shortcut/key_recording.h"
 #include "src/start/logging.h"
 #include "src/transcription/stream_events.h"
 #include "src/transcription/transcription_job.h"

@@ -10,7 +10,6 @@
 #include "src/reader/voice_names.h"
 #include "src/recording/audio_recording_manager.h"
 #include "src/settings/limits.h"
-#include "src/shortcut/shortcut.h"
 #include "src/start/portable.h"
 
 #include <algorithm>
@@ -108,7 +107,7 @@ Result<> change_language_detection_window_setting(Shell& shell, std::uint32_t se
     return change<&AppSettings::language_detection_window_secs>(shell, allowed_language_detection_window(secs));
 }
 
-Result<> change_post_process_enabled_setting(Shell& shell, bool enabled)
+Result<> change_post_process_enabled_setting(Shell& shell, State<ShortcutKeeper> shortcuts, bool enabled)
 {
     auto const settings = update_settings(shell, [&](AppSettings& changed) { changed.post_process_enabled = enabled; });
     auto const found = settings.bindings.find("transcribe_with_post_process");
@@ -116,27 +115,42 @@ Result<> change_post_process_enabled_setting(Shell& shell, bool enabled)
         return {};
     auto const& binding = found->second;
     // The setting holds even if its shortcut can't be had.
-    if (auto const done = enabled ? register_binding(shell, binding) : unregister_binding(shell, binding); !done) {
+    if (auto const done = enabled ? shortcuts->register_binding(binding) : shortcuts->unregister_binding(binding.id);
+        !done) {
         log_warn(log_target, "Failed to {} the shortcut '{}' of post-processing: {}",
             enabled ? "register" : "unregister", binding.current_binding, done.error().full_text());
     }
     return {};
 }
 
-Result<ImplementationChangeResult> change_keyboard_implementation_setting(Shell& shell, std::string name)
+template<>
+Type const& type_of<ImplementationChangeResult>()
+{
+    static constexpr Field fields[] = {
+        field<&ImplementationChangeResult::success>("success", ""),
+        field<&ImplementationChangeResult::reset_bindings>(
+            "reset_bindings", "List of binding IDs that were reset to defaults due to incompatibility"),
+    };
+    static constexpr Type type = record<ImplementationChangeResult>(
+        "ImplementationChangeResult", "Result of changing keyboard implementation", fields);
+    return type;
+}
+
+Result<ImplementationChangeResult> change_keyboard_implementation_setting(
+    Shell& shell, State<ShortcutKeeper> shortcuts, std::string name)
 {
     auto const implementation
         = named_value<&AppSettings::keyboard_implementation, KeyboardImplementation::ShellGlobalShortcuts>(name);
     if (load_settings(shell).keyboard_implementation == implementation)
         return ImplementationChangeResult { true, {} };
-    auto const changed = change_keyboard_implementation(shell, implementation);
-    if (changed) {
-        Json::Array const reset { changed->reset_bindings.begin(), changed->reset_bindings.end() };
-        shell.emit(settings_changed.name,
-            json_text<Json>(Json::Object {
-                { "setting", "keyboard_implementation" }, { "value", name }, { "reset_bindings", reset } }));
-    }
-    return changed;
+    auto const reset = shortcuts->change_keyboard_implementation(implementation);
+    if (!reset)
+        return std::unexpected(reset.error());
+    Json::Array const reset_bindings { reset->begin(), reset->end() };
+    shell.emit(settings_changed.name,
+        json_text<Json>(Json::Object {
+            { "setting", "keyboard_implementation" }, { "value", name }, { "reset_bindings", reset_bindings } }));
+    return ImplementationChangeResult { true, *reset };
 }
 
 Result<> change_vad_backend_setting(Shell& shell, VadBackend backend)

@@ -1,6 +1,7 @@
 #pragma once
+#include "libs/shell/commands.h"
 #include "src/settings/setting_events.h"
-#include "src/shortcut/shortcut_records.h"
+#include "src/shortcut/shortcut_keeper.h"
 
 // The commands that change one setting. Most need no code of their own:
 //
@@ -75,8 +76,7 @@ Result<> change_overlay_style_setting(Shell&, std::string style);
 Result<> change_debug_mode_setting(Shell&, bool enabled);
 Result<> change_language_detection_setting(Shell&, LanguageDetectionMode);
 Result<> change_language_detection_window_setting(Shell&, std::uint32_t secs);
-Result<> change_post_process_enabled_setting(Shell&, bool enabled);
-Result<ImplementationChangeResult> change_keyboard_implementation_setting(Shell&, std::string implementation);
+Result<> change_post_process_enabled_setting(Shell&, State<ShortcutKeeper>, bool enabled);
 Result<> change_vad_backend_setting(Shell&, VadBackend); // Blocks while the detector loads.
 Result<> change_app_language_setting(Shell&, std::string language);
 Result<> change_update_checks_setting(Shell&, bool enabled);
@@ -84,6 +84,15 @@ Result<> change_whats_new_last_seen_version_setting(Shell&, std::string version)
 Result<> change_show_tray_icon_setting(Shell&, bool enabled);
 Result<> change_reader_voice_setting(Shell&, std::string voice);
 Result<> change_reader_speed_setting(Shell&, float speed);
+
+struct ImplementationChangeResult {
+    bool success = false;
+    std::vector<std::string> reset_bindings; // those whose shortcuts the new implementation can't serve
+};
+template<>
+Type const& type_of<ImplementationChangeResult>();
+Result<ImplementationChangeResult> change_keyboard_implementation_setting(
+    Shell&, State<ShortcutKeeper>, std::string implementation);
 
 // The tray's language menu does the same as the pages.
 void set_selected_language(Shell&, std::string language);

@@ -4,7 +4,7 @@
 #include "libs/shell/shell.h"
 #include "libs/shell/tray_icon.h"
 #include "libs/shell/windows.h"
-#include "src/shortcut/shortcut.h"
+#include "src/shortcut/shortcut_keeper.h"
 #include "src/start/cli.h"
 
 #include <algorithm>
@@ -45,10 +45,16 @@ bool main_window_shows_at_start(CliArgs const& args, AppSettings const& settings
     return !args.start_hidden && !(settings.start_hidden && settings.show_tray_icon && !args.no_tray);
 }
 
+void give_shortcuts_back(Shell& shell)
+{
+    if (auto const shortcuts = shell.find<ShortcutKeeper>())
+        shortcuts->resume_all_shortcuts();
+}
+
 void handle_close_request(Shell& shell, std::string_view label)
 {
     if (label == "main")
-        resume_all_shortcuts(shell); // Its page may be recording one.
+        give_shortcuts_back(shell);
     // Where no panel shows the icon, nothing else would be left to end the program with.
     auto const icon = shell.find<TrayIcon>();
     if (label == "main" && !(tray_icon_enabled(shell) && icon && icon->is_shown()))

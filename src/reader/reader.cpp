@@ -12,7 +12,7 @@
 #include "src/recording/audio_feedback.h"
 #include "src/recording/audio_recording_manager.h"
 #include "src/settings/settings.h"
-#include "src/shortcut/shortcut.h"
+#include "src/shortcut/shortcut_keeper.h"
 
 #include <algorithm>
 #include <atomic>
@@ -86,8 +86,9 @@ namespace {
 
     class Reader {
     public:
-        explicit Reader(Shell& shell)
+        Reader(Shell& shell, std::shared_ptr<ShortcutKeeper> shortcuts)
             : m_shell(shell)
+            , m_shortcuts(std::move(shortcuts))
         {
         }
         Reader(Reader const&) = delete;
@@ -353,13 +354,16 @@ namespace {
 
         void hold_controls(bool wanted)
         {
-            if (wanted == std::exchange(m_holds_controls, wanted))
+            if (!wanted)
+                return m_controls.clear();
+            if (!m_controls.empty())
                 return;
-            for (auto const& binding : control_bindings())
-                if (auto const done
-                    = wanted ? register_binding(m_shell, binding) : unregister_binding(m_shell, binding);
-                    !done)
-                    log_warn(log_target, "Reader shortcut {}: {}", binding.id, done.error().full_text());
+            for (auto const& binding : control_bindings()) {
+                if (auto held = m_shortcuts->hold(binding))
+                    m_controls.push_back(std::move(*held));
+                else
+                    log_warn(log_target, "Reader shortcut {}: {}", binding.id, held.error().full_text());
+            }
         }
 
         void publish()
@@ -407,6 +411,7 @@ namespace {
         }
 
         Shell& m_shell;
+        std::shared_ptr<ShortcutKeeper> const m_shortcuts;
         std::pair<Sender<ReaderCommand>, Receiver<ReaderCommand>> m_command_channel = make_channel<ReaderCommand>();
         std::pair<Sender<EngineRequest>, Receiver<EngineRequest>> m_request_channel = make_channel<EngineRequest>();
         Sender<ReaderCommand>& m_commands = m_command_channel.first;
@@ -421,7 +426,7 @@ namespace {
 
         std::optional<Reading> m_reading;
         std::uint64_t m_clip = 0;
-        bool m_holds_controls = false;
+        std::vector<Registration> m_controls; // their keys, while it reads
 
         Thread m_engine_thread; // The last members: their end waits for what uses the others.
         Thread m_reader_thread;
@@ -442,9 +447,9 @@ namespace {
     }
 }
 
-Result<> start_reader(Shell& shell)
+Result<> start_reader(Shell& shell, std::shared_ptr<ShortcutKeeper> shortcuts)
 {
-    auto const reader = std::make_shared<Reader>(shell);
+    auto const reader = std::make_shared<Reader>(shell, std::move(shortcuts));
     if (auto const started = reader->start(); !started)
         return started;
     shell.manage(reader);

@@ -11,8 +11,10 @@
 // waits but the last two. Problems reach the user as notices.
 namespace sorvek {
 
+class ShortcutKeeper;
+
 // Starts the reader. Once; before that the others do nothing.
-Result<> start_reader(Shell&);
+Result<> start_reader(Shell&, std::shared_ptr<ShortcutKeeper>);
 
 void read_text_aloud(Shell&, std::string text);
 // What the shortcut does with the text that the user has marked: reads it, or pauses and continues if it is being read.

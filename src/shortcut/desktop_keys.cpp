@@ -2,7 +2,6 @@
 
 #include "libs/base/log.h"
 #include "libs/key_hook/hotkey.h"
-#include "src/shortcut/shortcut_rules.h"
 
 namespace sorvek {
 
@@ -15,8 +14,6 @@ DesktopKeys::DesktopKeys(Shell& shell, ShortcutListener listener, std::shared_pt
 
 Result<> DesktopKeys::put_in_force(ShortcutBinding const& binding)
 {
-    if (is_momentary(binding.id))
-        return {};
     auto const hotkey = parse_hotkey(binding.current_binding);
     if (!hotkey)
         return std::unexpected(hotkey.error());
@@ -30,8 +27,6 @@ Result<> DesktopKeys::put_in_force(ShortcutBinding const& binding)
 
 Result<> DesktopKeys::give_back(std::string const& binding_id)
 {
-    if (is_momentary(binding_id))
-        return {};
     release(binding_id);
     m_suspended.erase(binding_id);
     if (m_wanted.erase(binding_id) > 0)

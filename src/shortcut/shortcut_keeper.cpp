@@ -24,6 +24,8 @@ namespace {
         }
         std::unreachable();
     }
+
+    Result<> not_started() { return fail(Error::Kind::Unavailable, "TarvoKeysState not initialized"); }
 }
 
 struct ShortcutKeeper::Suspension {
@@ -40,14 +42,6 @@ ShortcutKeeper::ShortcutKeeper(Shell& shell)
 }
 
 ShortcutKeeper::~ShortcutKeeper() = default;
-
-std::shared_ptr<ShortcutKeeper> ShortcutKeeper::of(Shell& shell)
-{
-    if (auto const keeper = shell.find<ShortcutKeeper>())
-        return keeper;
-    shell.manage(std::make_shared<ShortcutKeeper>(shell)); // Another thread may be quicker.
-    return shell.find<ShortcutKeeper>();
-}
 
 Hearer ShortcutKeeper::hearer(KeyboardImplementation implementation) const
 {
@@ -92,7 +86,7 @@ Result<> ShortcutKeeper::start(ShortcutListener listener)
 {
     auto const hearer = this->hearer();
     if (m_listener && (hearer == Hearer::Nobody || implementation(hearer))) {
-        resume();
+        resume_all_shortcuts();
         return {};
     }
     std::lock_guard const lock { m_mutex };
@@ -123,23 +117,16 @@ void ShortcutKeeper::put_all_in_force(AppSettings const& settings, auto const& o
     }
 }
 
-Result<> ShortcutKeeper::put_in_force(ShortcutBinding const& binding)
+Result<> ShortcutKeeper::register_binding(ShortcutBinding const& binding)
 {
     std::lock_guard const lock { m_mutex };
     auto const settings = load_settings(m_shell);
     auto const hearer = this->hearer(settings.keyboard_implementation);
-    auto* const implementation = this->implementation(hearer);
-    if (!implementation && hearer != Hearer::Nobody)
-        return fail(Error::Kind::Unavailable, "TarvoKeysState not initialized");
-
-    if (is_momentary(binding.id)) {
-        auto done = implementation ? implementation->put_in_force(binding) : Result<> {};
-        if (done)
-            m_momentary[binding.id] = binding;
-        return done;
-    }
-    if (!implementation)
+    if (hearer == Hearer::Nobody)
         return {};
+    auto* const implementation = this->implementation(hearer);
+    if (!implementation)
+        return not_started();
     if (auto const hotkey = check_shortcut(binding.current_binding, hearer); !hotkey)
         return std::unexpected(hotkey.error());
     if (auto const is_free = check_for_clash(binding, lasting_bindings(settings)); !is_free)
@@ -147,26 +134,50 @@ Result<> ShortcutKeeper::put_in_force(ShortcutBinding const& binding)
     return m_suspension ? Result<> {} : implementation->put_in_force(binding);
 }
 
-Result<> ShortcutKeeper::give_back(ShortcutBinding const& binding)
+Result<> ShortcutKeeper::unregister_binding(std::string const& id)
 {
     std::lock_guard const lock { m_mutex };
-    m_momentary.erase(binding.id);
     auto const hearer = this->hearer();
-    if (auto* const implementation = this->implementation(hearer)) {
-        // The end of the suspension knows whether it is wanted again, with other keys.
-        return m_suspension && !is_momentary(binding.id) ? implementation->suspend(binding.id)
-                                                         : implementation->give_back(binding.id);
-    }
-    return hearer == Hearer::Nobody ? Result<> {} : fail(Error::Kind::Unavailable, "TarvoKeysState not initialized");
+    if (hearer == Hearer::Nobody)
+        return {};
+    auto* const implementation = this->implementation(hearer);
+    if (!implementation)
+        return not_started();
+    // The end of the suspension knows whether it is wanted again, with other keys.
+    return m_suspension ? implementation->suspend(id) : implementation->give_back(id);
 }
 
-Result<ImplementationChangeResult> ShortcutKeeper::change_implementation(KeyboardImplementation next)
+Result<Registration> ShortcutKeeper::hold(ShortcutBinding const& binding)
 {
-    resume();
+    std::lock_guard const lock { m_mutex };
+    if (auto const done = put_held_in_force(binding, hearer()); !done)
+        return std::unexpected(done.error());
+    m_held[binding.id] = binding;
+    return Registration { [this, id = binding.id] {
+        std::lock_guard const lock { m_mutex };
+        m_held.erase(id);
+        if (!m_hook)
+            return;
+        if (auto const done = m_hook->give_back(id); !done)
+            log_error(log_target, "Failed to unregister {} shortcut: {}", id, done.error().full_text());
+    } };
+}
+
+Result<> ShortcutKeeper::put_held_in_force(ShortcutBinding const& binding, Hearer hearer)
+{
+    // The desktop might open a dialog for it, in the middle of a dictation.
+    if (hearer == Hearer::Nobody || hearer == Hearer::Desktop)
+        return {};
+    return m_hook ? m_hook->put_in_force(binding) : not_started();
+}
+
+Result<std::vector<std::string>> ShortcutKeeper::change_keyboard_implementation(KeyboardImplementation next)
+{
+    resume_all_shortcuts();
     std::lock_guard const lock { m_mutex };
     auto const before = load_settings(m_shell);
     if (before.keyboard_implementation == next)
-        return ImplementationChangeResult { true, {} };
+        return std::vector<std::string> {};
     log_info(log_target, "Switching keyboard implementation from {} to {}",
         display_name(before.keyboard_implementation), display_name(next));
 
@@ -183,12 +194,13 @@ Result<ImplementationChangeResult> ShortcutKeeper::change_implementation(Keyboar
         if (auto* const old = implementation(this->hearer(before.keyboard_implementation))) {
             for (auto const& [id, binding] : before.bindings)
                 (void)old->give_back(id);
-            for (auto const& [id, binding] : m_momentary)
-                (void)old->give_back(id);
         }
+        if (m_hook)
+            for (auto const& [id, binding] : m_held)
+                (void)m_hook->give_back(id);
     }
 
-    ImplementationChangeResult result { true, {} };
+    std::vector<std::string> reset;
     auto bindings = lasting_bindings(before);
     for (auto& binding : bindings) {
         auto const possible = check_shortcut(binding.current_binding, hearer);
@@ -197,7 +209,7 @@ Result<ImplementationChangeResult> ShortcutKeeper::change_implementation(Keyboar
         log_info(log_target, "Shortcut '{}' ({}) is invalid for {}: {}. Resetting to default.", binding.id,
             binding.current_binding, display_name(next), possible.error().full_text());
         binding.current_binding = default_shortcut(binding, hearer);
-        result.reset_bindings.push_back(binding.id);
+        reset.push_back(binding.id);
     }
     auto const settings = update_settings(m_shell, [&](AppSettings& changed) {
         changed.keyboard_implementation = next;
@@ -210,22 +222,21 @@ Result<ImplementationChangeResult> ShortcutKeeper::change_implementation(Keyboar
             error.full_text());
     };
     put_all_in_force(settings, on_failure);
-    if (auto* const implementation = this->implementation(hearer))
-        for (auto const& [id, binding] : m_momentary)
-            if (auto const done = implementation->put_in_force(binding); !done)
-                on_failure(binding, done.error());
+    for (auto const& [id, binding] : m_held)
+        if (auto const done = put_held_in_force(binding, hearer); !done)
+            on_failure(binding, done.error());
     log_info(log_target, "Keyboard implementation switched to {}", display_name(next));
-    return result;
+    return reset;
 }
 
-void ShortcutKeeper::suspend(std::function<void(KeyEvent const&)> on_key, Clock::duration limit)
+void ShortcutKeeper::suspend_all_shortcuts(std::function<void(KeyEvent const&)> on_key, Clock::duration limit)
 {
     std::lock_guard const lock { m_mutex };
     auto const last_key = std::make_shared<std::atomic<Clock::time_point>>(Clock::now());
     auto* const implementation = this->implementation(hearer());
     if (!m_suspension && implementation) {
         for (auto const& [id, binding] : load_settings(m_shell).bindings) {
-            if (is_momentary(id))
+            if (id == "cancel")
                 continue;
             if (auto const done = implementation->suspend(id); !done)
                 log_debug(
@@ -242,7 +253,7 @@ void ShortcutKeeper::suspend(std::function<void(KeyEvent const&)> on_key, Clock:
                     if (on_key)
                         on_key(event);
                 },
-            .on_lock = [this] { m_shell.post_to_main([this] { resume(); }); },
+            .on_lock = [this] { m_shell.post_to_main([this] { resume_all_shortcuts(); }); },
         });
     }
     await_silence();
@@ -256,11 +267,11 @@ void ShortcutKeeper::await_silence()
         if (m_suspension->last_key->load() + m_suspension->limit > end)
             return await_silence();
         log_info(log_target, "No new shortcut was recorded: the old ones work again");
-        resume();
+        resume_all_shortcuts();
     });
 }
 
-void ShortcutKeeper::resume()
+void ShortcutKeeper::resume_all_shortcuts()
 {
     std::lock_guard const lock { m_mutex };
     if (!std::exchange(m_suspension, nullptr))
@@ -270,7 +281,7 @@ void ShortcutKeeper::resume()
     // The desktop still holds what was switched off meanwhile.
     if (auto* const implementation = this->implementation(hearer()))
         for (auto const& [id, binding] : settings.bindings)
-            if (!is_momentary(id) && std::ranges::find(bindings, id, &ShortcutBinding::id) == bindings.end())
+            if (id != "cancel" && std::ranges::find(bindings, id, &ShortcutBinding::id) == bindings.end())
                 (void)implementation->give_back(id);
     put_all_in_force(settings, [](ShortcutBinding const& binding, Error const& error) {
         log_debug(log_target, "resume_all_shortcuts: could not register '{}': {}", binding.id, error.full_text());

@@ -1,38 +1,51 @@
 #pragma once
-#include "src/shortcut/shortcut_records.h"
 #include "src/shortcut/shortcut_rules.h"
 #include "src/shortcut/tarvo_keys.h"
 
 namespace sorvek {
 
-// Keeps the program's shortcuts in force, with whichever `keyboard_implementation` the user has chosen. The shell
-// manages one. What changes for a moment only (see is_momentary) may come from any thread but that of a shortcut's own
-// listener; the rest is for the main thread. A call may wait some milliseconds for the key hook.
+// Keeps the program's shortcuts in force, with whichever `keyboard_implementation` the user has chosen: those of the
+// settings all the time, others for a moment. The shell manages one.
+//
+//     auto const started = shortcuts->start(dispatch_shortcut_event);
+//     auto const escape = shortcuts->hold(settings.bindings.at("cancel")); // until `escape` is gone
+//
+// Main thread, but for hold(). A call may wait some milliseconds for the key hook.
 class ShortcutKeeper {
 public:
     explicit ShortcutKeeper(Shell&);
     ~ShortcutKeeper();
-    // Makes it when first asked for.
-    static std::shared_ptr<ShortcutKeeper> of(Shell&);
 
-    // Puts all stored shortcuts in force. Fails when nothing could hear them. Later calls end a suspension.
+    // Puts the settings' shortcuts in force. Fails when nothing could hear them: the next call tries again. Once they
+    // work, a call ends a suspension.
     Result<> start(ShortcutListener);
-    // See register_binding() and unregister_binding().
-    Result<> put_in_force(ShortcutBinding const&);
-    Result<> give_back(ShortcutBinding const&);
 
-    // What the settings choose, as it is on this desktop.
+    // Puts a binding of the settings in force, in place of what was registered for its id. Fails if its shortcut makes
+    // no sense or is taken. During a suspension it only checks that.
+    Result<> register_binding(ShortcutBinding const&);
+    // Gives back what was registered for the id, whatever the settings say by now.
+    Result<> unregister_binding(std::string const& id);
+
+    // Takes keys that are the applications' own at other times, such as Escape during a dictation, until the
+    // registration is gone. No suspension touches them. Any thread but that of a shortcut's own listener, at both ends.
+    Result<Registration> hold(ShortcutBinding const&);
+
+    // Who hears what the settings choose, on this desktop.
     Hearer hearer() const;
-    // Hands all shortcuts over, and stores the choice. If the new way can't be had, the old one stays.
-    Result<ImplementationChangeResult> change_implementation(KeyboardImplementation);
+    // Hands all shortcuts over, resets those that the new implementation can't serve, and stores both. Returns the ids
+    // of those that were reset. If it can't be had, the old one stays. Ends a suspension.
+    Result<std::vector<std::string>> change_keyboard_implementation(KeyboardImplementation);
 
-    // Takes the lasting shortcuts out of force until resume(), or until the screen locks, or no key was pressed for so
-    // long. `on_key` gets each key meanwhile, on a thread of its own.
-    void suspend(std::function<void(KeyEvent const&)> on_key = {}, Clock::duration limit = std::chrono::minutes { 1 });
-    // Puts in force what the settings say by now.
-    void resume();
-    // Whether suspend() has got a function for the keys.
+    // While the user presses keys to choose a shortcut, none of the settings' may act: until resume_all_shortcuts(),
+    // until the screen locks, or until no key was pressed for so long. `on_key` gets each key meanwhile, on a thread of
+    // its own.
+    void suspend_all_shortcuts(
+        std::function<void(KeyEvent const&)> on_key = {}, Clock::duration limit = std::chrono::minutes { 1 });
+    // Puts in force what the settings say by now. Does nothing without a suspension.
+    void resume_all_shortcuts();
+    // Whether somebody gets the keys of a suspension.
     bool tells_keys() const;
+    // Whether the program's own key hook runs.
     bool hears_keys() const { return m_hook != nullptr; }
 
 private:
@@ -43,6 +56,7 @@ private:
     ShortcutImplementation* implementation(Hearer) const; // Null: none, or not open.
     // Calls on_failure(binding, error) for those that can't be had.
     void put_all_in_force(AppSettings const&, auto const& on_failure);
+    Result<> put_held_in_force(ShortcutBinding const&, Hearer);
     void await_silence();
 
     Shell& m_shell;
@@ -50,8 +64,8 @@ private:
     std::unique_ptr<TarvoKeysState> m_hook;
     std::unique_ptr<ShortcutImplementation> m_desktop;
 
-    std::mutex m_mutex;                                 // Held for each change, and for the whole of a handover.
-    std::map<std::string, ShortcutBinding> m_momentary; // those in force, by id
+    std::mutex m_mutex;                            // Held for each change, and for the whole of a handover.
+    std::map<std::string, ShortcutBinding> m_held; // see hold(); by id
     std::unique_ptr<Suspension> m_suspension;
 };
 

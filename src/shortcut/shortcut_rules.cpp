@@ -5,18 +5,15 @@
 
 namespace sorvek {
 
-bool is_momentary(std::string_view binding_id)
-{
-    static auto const stored = get_default_settings().bindings;
-    return binding_id == "cancel" || !stored.contains(std::string { binding_id });
-}
-
 std::vector<ShortcutBinding> lasting_bindings(AppSettings const& settings)
 {
+    static auto const known = get_default_settings().bindings;
     std::vector<ShortcutBinding> bindings;
-    for (auto const& [id, binding] : settings.bindings)
-        if (!is_momentary(id) && (id != "transcribe_with_post_process" || settings.post_process_enabled))
+    for (auto const& [id, binding] : settings.bindings) {
+        auto const is_wanted = id == "transcribe_with_post_process" ? settings.post_process_enabled : id != "cancel";
+        if (is_wanted && known.contains(id))
             bindings.push_back(binding);
+    }
     return bindings;
 }
 

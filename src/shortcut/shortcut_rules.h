@@ -4,11 +4,7 @@
 
 namespace sorvek {
 
-// Whether a binding's shortcut is taken from the applications for a moment only: "cancel" while a dictation records,
-// the reader's while it reads.
-bool is_momentary(std::string_view binding_id);
-
-// The bindings whose shortcuts work all the time.
+// The bindings whose shortcuts work all the time: not "cancel", which is for dictations alone.
 std::vector<ShortcutBinding> lasting_bindings(AppSettings const&);
 
 // Who hears the shortcuts.

@@ -164,6 +164,7 @@ TEST_F(Commands, NeverGiveTwoPromptsOneId)
 
 TEST_F(Commands, ChangeShortcuts)
 {
+    shell.manage(std::make_shared<ShortcutKeeper>(shell));
     change<&AppSettings::keyboard_implementation>(shell, KeyboardImplementation::None);
     struct Case {
         char const *command, *arguments, *seen;

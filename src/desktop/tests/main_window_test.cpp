@@ -4,7 +4,7 @@
 #include "libs/platform/fake/store_file.h"
 #include "libs/shell/fake/desktop.h"
 #include "libs/shell/shell.h"
-#include "src/shortcut/shortcut.h"
+#include "src/shortcut/shortcut_keeper.h"
 #include "src/start/cli.h"
 
 #include <gtest/gtest.h>
@@ -75,8 +75,10 @@ TEST(MainWindow, GivesTheShortcutsBackWhenItCloses)
     Shell shell;
     shell.manage(fake_settings_store());
     shell.manage(std::make_shared<OpenKeyboard>([&] { return keys->open(); }));
-    ASSERT_TRUE(start_shortcuts(shell, [](auto&&...) {}));
-    suspend_all_shortcuts(shell);
+    auto const shortcuts = std::make_shared<ShortcutKeeper>(shell);
+    shell.manage(shortcuts);
+    ASSERT_TRUE(shortcuts->start([](auto&&...) {}));
+    shortcuts->suspend_all_shortcuts();
     EXPECT_TRUE(keys->hotkeys().empty());
     handle_close_request(shell, "recording_overlay");
     EXPECT_TRUE(keys->hotkeys().empty());

@@ -11,6 +11,7 @@
 #include "src/models/model_manager.h"
 #include "src/models/tests/gguf_file.h"
 #include "src/recording/audio_recording_manager.h"
+#include "src/shortcut/shortcut_keeper.h"
 #include "src/transcription/tests/stand_in_engine.h"
 
 #include <algorithm>
@@ -75,7 +76,8 @@ struct DictationWorld {
              } }));
         shell.manage(*HistoryManager::create(shell));
         shell.manage(*TranscriptionCoordinator::create({ shell, shell.find<AudioRecordingManager>(), models,
-            loaded_model, std::make_shared<Transcriber>(shell, models, loaded_model), shell.find<HistoryManager>() }));
+            loaded_model, std::make_shared<Transcriber>(shell, models, loaded_model), shell.find<HistoryManager>(),
+            std::make_shared<ShortcutKeeper>(shell) }));
     }
 
     ~DictationWorld()

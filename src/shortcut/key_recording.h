@@ -1,6 +1,7 @@
 #pragma once
-#include "libs/key_hook/key_tracker.h"
+#include "libs/shell/commands.h"
 #include "libs/shell/events.h"
+#include "src/shortcut/shortcut_keeper.h"
 
 namespace sorvek {
 
@@ -17,9 +18,9 @@ Type const& type_of<TarvoKeysEvent>();
 inline constexpr Event<TarvoKeysEvent> tarvo_keys_event { "tarvo-keys-event" };
 TarvoKeysEvent describe_key_event(KeyEvent const&);
 
-// Records the keys of a new shortcut: pages get a `tarvo_keys_event` for each, and no shortcut acts. Fails
-// unless the settings choose the program's own key hook. Main thread.
-Result<> start_key_recording(Shell&, std::string binding_id);
-Result<> stop_key_recording(Shell&);
+// Commands: between them, pages get a `tarvo_keys_event` for each key, and no shortcut acts. They fail unless the
+// settings choose the program's own key hook. Main thread.
+Result<> start_key_recording(Shell&, State<ShortcutKeeper>, std::string binding_id);
+Result<> stop_key_recording(State<ShortcutKeeper>);
 
 }

@@ -1,31 +1,6 @@
-#include "src/shortcut/shortcut_records.h"
+#include "src/commands/secure_input.h"
 
 namespace sorvek {
-
-template<>
-Type const& type_of<BindingResponse>()
-{
-    static constexpr Field fields[] = {
-        field<&BindingResponse::success>("success", ""),
-        field<&BindingResponse::binding>("binding", ""),
-        field<&BindingResponse::error>("error", ""),
-    };
-    static constexpr Type type = record<BindingResponse>("BindingResponse", "", fields);
-    return type;
-}
-
-template<>
-Type const& type_of<ImplementationChangeResult>()
-{
-    static constexpr Field fields[] = {
-        field<&ImplementationChangeResult::success>("success", ""),
-        field<&ImplementationChangeResult::reset_bindings>(
-            "reset_bindings", "List of binding IDs that were reset to defaults due to incompatibility"),
-    };
-    static constexpr Type type = record<ImplementationChangeResult>(
-        "ImplementationChangeResult", "Result of changing keyboard implementation", fields);
-    return type;
-}
 
 template<>
 Type const& type_of<SecureInputStatus>()

@@ -1,9 +1,8 @@
-#include "src/shortcut/capture.h"
+#include "src/shortcut/key_recording.h"
 
 #include "libs/base/log.h"
 #include "libs/base/text.h"
 #include "libs/key_hook/hotkey.h"
-#include "src/shortcut/shortcut_keeper.h"
 
 #include <fmt/ranges.h>
 
@@ -54,33 +53,33 @@ TarvoKeysEvent describe_key_event(KeyEvent const& event)
     return described;
 }
 
-// Empty, with the reason, where the hook isn't what hears the shortcuts.
-static Result<> check_key_hook(Shell& shell)
+// Why there are no keys to record.
+static Result<> check_key_hook(ShortcutKeeper const& shortcuts)
 {
-    if (load_settings(shell).keyboard_implementation != KeyboardImplementation::TarvoKeys)
+    if (shortcuts.hearer() != Hearer::KeyHook)
         return fail(Error::Kind::Unavailable, "tarvo-keys is not the active keyboard implementation");
-    if (!ShortcutKeeper::of(shell)->hears_keys())
+    if (!shortcuts.hears_keys())
         return fail(Error::Kind::Unavailable, "TarvoKeysState not initialized");
     return {};
 }
 
-Result<> start_key_recording(Shell& shell, std::string)
+Result<> start_key_recording(Shell& shell, State<ShortcutKeeper> shortcuts, std::string)
 {
-    if (auto const possible = check_key_hook(shell); !possible)
+    if (auto const possible = check_key_hook(*shortcuts); !possible)
         return possible;
-    auto const keeper = ShortcutKeeper::of(shell);
-    if (keeper->tells_keys())
+    if (shortcuts->tells_keys())
         return fail(Error::Kind::Unavailable, "Already recording");
-    keeper->suspend([&shell](KeyEvent const& event) { shell.emit(tarvo_keys_event, describe_key_event(event)); });
+    shortcuts->suspend_all_shortcuts(
+        [&shell](KeyEvent const& event) { shell.emit(tarvo_keys_event, describe_key_event(event)); });
     log_debug(log_target, "Started tarvo-keys recording mode");
     return {};
 }
 
-Result<> stop_key_recording(Shell& shell)
+Result<> stop_key_recording(State<ShortcutKeeper> shortcuts)
 {
-    if (auto const possible = check_key_hook(shell); !possible)
+    if (auto const possible = check_key_hook(*shortcuts); !possible)
         return possible;
-    ShortcutKeeper::of(shell)->resume();
+    shortcuts->resume_all_shortcuts();
     log_debug(log_target, "Stopped tarvo-keys recording mode");
     return {};
 }

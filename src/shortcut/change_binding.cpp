@@ -1,23 +1,25 @@
-#include "src/shortcut/shortcut.h"
+#include "src/shortcut/change_binding.h"
 
 #include "libs/base/log.h"
 #include "libs/base/text.h"
-#include "libs/shell/shell.h"
-#include "src/shortcut/shortcut_keeper.h"
 
 namespace sorvek {
+
+template<>
+Type const& type_of<BindingResponse>()
+{
+    static constexpr Field fields[] = {
+        field<&BindingResponse::success>("success", ""),
+        field<&BindingResponse::binding>("binding", ""),
+        field<&BindingResponse::error>("error", ""),
+    };
+    static constexpr Type type = record<BindingResponse>("BindingResponse", "", fields);
+    return type;
+}
 
 namespace {
 
     constexpr auto log_target = "tarvo_app_lib::shortcut";
-
-    void restore_previous_binding(Shell& shell, ShortcutBinding const& previous)
-    {
-        if (auto const restored = register_binding(shell, previous); !restored) {
-            log_error(log_target, "Failed to restore previous binding '{}' ({}): {}", previous.id,
-                previous.current_binding, restored.error().full_text());
-        }
-    }
 
     // One press must not begin a dictation and throw it away.
     Result<> check_against_cancel(ShortcutBinding const& changed, AppSettings const& settings)
@@ -37,22 +39,8 @@ namespace {
 
 }
 
-Result<> start_shortcuts(Shell& shell, ShortcutListener listener)
-{
-    return ShortcutKeeper::of(shell)->start(std::move(listener));
-}
-
-Result<> register_binding(Shell& shell, ShortcutBinding const& binding)
-{
-    return ShortcutKeeper::of(shell)->put_in_force(binding);
-}
-
-Result<> unregister_binding(Shell& shell, ShortcutBinding const& binding)
-{
-    return ShortcutKeeper::of(shell)->give_back(binding);
-}
-
-Result<BindingResponse> change_binding(Shell& shell, std::string id, std::string shortcut)
+Result<BindingResponse> change_binding(
+    Shell& shell, State<ShortcutKeeper> shortcuts, std::string id, std::string shortcut)
 {
     if (trim(shortcut).empty())
         return fail(Error::Kind::Malformed, "Binding cannot be empty");
@@ -74,14 +62,17 @@ Result<BindingResponse> change_binding(Shell& shell, std::string id, std::string
         return refuse_change(LogLevel::Warn, fmt::format("Failed to register shortcut: {}", is_free.error().message));
 
     if (id != "cancel") {
-        if (auto const valid = check_shortcut(changed.current_binding, ShortcutKeeper::of(shell)->hearer()); !valid) {
+        if (auto const valid = check_shortcut(changed.current_binding, shortcuts->hearer()); !valid) {
             log_warn(log_target, "change_binding validation error: {}", valid.error().full_text());
             return std::unexpected(valid.error());
         }
-        if (auto const done = unregister_binding(shell, previous); !done)
+        if (auto const done = shortcuts->unregister_binding(previous.id); !done)
             log_error(log_target, "change_binding error: Failed to unregister shortcut: {}", done.error().full_text());
-        if (auto const done = register_binding(shell, changed); !done) {
-            restore_previous_binding(shell, previous);
+        if (auto const done = shortcuts->register_binding(changed); !done) {
+            if (auto const restored = shortcuts->register_binding(previous); !restored) {
+                log_error(log_target, "Failed to restore previous binding '{}' ({}): {}", id, previous.current_binding,
+                    restored.error().full_text());
+            }
             return refuse_change(
                 LogLevel::Error, fmt::format("Failed to register shortcut: {}", done.error().full_text()));
         }
@@ -90,30 +81,14 @@ Result<BindingResponse> change_binding(Shell& shell, std::string id, std::string
     return BindingResponse { true, std::move(changed), {} };
 }
 
-Result<BindingResponse> reset_binding(Shell& shell, std::string id)
+Result<BindingResponse> reset_binding(Shell& shell, State<ShortcutKeeper> shortcuts, std::string id)
 {
     auto const bindings = load_settings(shell).bindings;
     auto const binding = bindings.find(id);
     if (binding == bindings.end())
         return fail(Error::Kind::NotFound, fmt::format("Binding with id '{}' not found", id));
-    return change_binding(shell, std::move(id), default_shortcut(binding->second, ShortcutKeeper::of(shell)->hearer()));
-}
-
-Result<ImplementationChangeResult> change_keyboard_implementation(Shell& shell, KeyboardImplementation implementation)
-{
-    return ShortcutKeeper::of(shell)->change_implementation(implementation);
-}
-
-Result<> suspend_all_shortcuts(Shell& shell)
-{
-    ShortcutKeeper::of(shell)->suspend();
-    return {};
-}
-
-Result<> resume_all_shortcuts(Shell& shell)
-{
-    ShortcutKeeper::of(shell)->resume();
-    return {};
+    auto shortcut = default_shortcut(binding->second, shortcuts->hearer());
+    return change_binding(shell, std::move(shortcuts), std::move(id), std::move(shortcut));
 }
 
 }

@@ -1,24 +1,7 @@
 #pragma once
 #include "libs/shell/events.h"
-#include "src/settings/settings.h"
 
 namespace sorvek {
-
-// The answer to a change of one shortcut.
-struct BindingResponse {
-    bool success = false;
-    std::optional<ShortcutBinding> binding;
-    std::optional<std::string> error;
-};
-template<>
-Type const& type_of<BindingResponse>();
-
-struct ImplementationChangeResult {
-    bool success = false;
-    std::vector<std::string> reset_bindings; // those whose shortcuts the new implementation can't serve
-};
-template<>
-Type const& type_of<ImplementationChangeResult>();
 
 // What pages ask about an application that keeps all keys to itself. No Linux desktop has that: nothing is ever
 // secured.
