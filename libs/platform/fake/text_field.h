@@ -19,6 +19,7 @@ namespace sorvek {
 struct FakeTextField {
     std::vector<std::string> steps;
     std::string failing_step; // fails whenever it comes
+    int copies_meanwhile = 0; // So many times the user copies something while a text lies on the clipboard.
     bool takes_pastes = true;
     bool is_terminal = false;
     std::optional<std::string> marked {};
@@ -102,7 +103,11 @@ private:
         {
         }
         ~Loan() override { field->step("put back"); }
-        void expect_paste() override { field->step("expect paste"); }
+        bool expect_paste() override
+        {
+            field->step("expect paste");
+            return field->copies_meanwhile-- <= 0;
+        }
         PasteOutcome wait_for_paste(Clock::duration, Clock::duration) override
         {
             if (field->takes_pastes)

@@ -150,11 +150,16 @@ namespace {
                 });
             }
 
-            void expect_paste() override
+            bool expect_paste() override
             {
-                auto const program = m_clipboard->call([](SelectionOwner& owner) { return owner.focused_program(); });
+                auto const program = m_clipboard->call([&](SelectionOwner& owner) {
+                    return owner.is_lent(m_loan) ? std::optional { owner.focused_program() } : std::nullopt;
+                });
+                if (!program || !*program)
+                    return false;
                 std::lock_guard const lock { m_loan->mutex };
-                m_loan->watch.expect_paste(program.value_or(0));
+                m_loan->watch.expect_paste(**program);
+                return true;
             }
 
             PasteOutcome wait_for_paste(Clock::duration quiet, Clock::duration limit) override
@@ -162,17 +167,19 @@ namespace {
                 auto const began_at = Clock::now();
                 auto const& watch = m_loan->watch;
                 std::unique_lock lock { m_loan->mutex };
-                for (auto end = watch.end(began_at, quiet, limit);;) {
-                    auto const has_moved = [&] { return watch.end(began_at, quiet, limit) != end; };
-                    if (!wait_until(m_loan->changed, lock, end, {}, has_moved))
-                        break;
-                    end = watch.end(began_at, quiet, limit);
+                for (auto is_over = false; !is_over;) {
+                    auto const end = watch.end(began_at, quiet, limit);
+                    is_over = !wait_until(
+                        m_loan->changed, lock, end, {}, [&] { return watch.end(began_at, quiet, limit) != end; });
                 }
                 if (watch.was_read() || m_loan->is_taken_over)
                     return PasteOutcome::Taken;
-                if (auto const program = watch.focused_program().value_or(0); program != 0 && is_terminal(program))
+                auto const was_read_by_other = watch.was_read_by_other();
+                auto const program = watch.focused_program().value_or(0);
+                lock.unlock();
+                if (program != 0 && is_terminal(program))
                     return PasteOutcome::IgnoredByTerminal;
-                return watch.was_read_by_other() ? PasteOutcome::Taken : PasteOutcome::NotTaken;
+                return was_read_by_other ? PasteOutcome::Taken : PasteOutcome::NotTaken;
             }
 
         private:

@@ -96,6 +96,12 @@ bool SelectionOwner::lend(std::shared_ptr<X11Loan> const& loan, Content const& t
     return true;
 }
 
+bool SelectionOwner::is_lent(std::shared_ptr<X11Loan> const& loan)
+{
+    server_time();
+    return std::ranges::all_of(loan->saved, [&](X11Loan::Saved const& saved) { return at(saved.place).loan == loan; });
+}
+
 void SelectionOwner::put_back(std::shared_ptr<X11Loan> const& loan)
 {
     auto const time = server_time();

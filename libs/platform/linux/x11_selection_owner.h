@@ -58,6 +58,8 @@ public:
     // Puts the text in all places where something was saved. False if anybody has copied since: nothing has changed
     // then.
     bool lend(std::shared_ptr<X11Loan> const&, Content const& text);
+    // Whether it is still that text that programs paste.
+    bool is_lent(std::shared_ptr<X11Loan> const&);
     // Except where somebody has copied something else.
     void put_back(std::shared_ptr<X11Loan> const&);
     // On the clipboard, for good.

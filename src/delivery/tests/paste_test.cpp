@@ -101,6 +101,10 @@ TEST(Paste, BringsTheTextByEachMethodAndSaysHowItWent)
                 settings.clipboard_handling = ClipboardHandling::CopyToClipboard;
             },
             as_usual, { "lend secretly hello", "expect paste", "press ctrl+v", "put back", "write hello" }, typed, {} },
+        { "the user copies something meanwhile, which must not be pasted", by(CtrlV),
+            [](Dictation& dictation) { dictation.field->copies_meanwhile = 1; },
+            { "lend hello", "expect paste", "put back", "lend hello", "expect paste", "press ctrl+v", "put back" },
+            typed, {} },
         { "typed and sent, with a space",
             [](AppSettings& settings) {
                 settings.paste_method = Direct;
