@@ -72,6 +72,7 @@ namespace {
     struct Match {
         double score; // the share of letters that differ
         std::string_view word;
+        std::string_view key;
         std::size_t ending = 0; // letters that the phrase has behind the word
         bool is_plural = false; // That is an "s".
         std::size_t length = 0; // of the phrase, in words
@@ -94,7 +95,7 @@ namespace {
                 score *= 0.3;
             auto const ending = phrase.starts_with(key) ? phrase.size() - key.size() : 0;
             if (score < (best ? best->score : custom.threshold))
-                best = { score, word, ending, ending == 1 && phrase.ends_with('s') };
+                best = { score, word, key, ending, ending == 1 && phrase.ends_with('s') };
         }
         return best;
     }
@@ -120,7 +121,18 @@ namespace {
         return { text, text.substr(0, begin), text.substr(end), normalize_word_key(text) };
     }
 
-    bool is_everyday(Word const& word) { return word.key.empty() || is_everyday_word(word.key); } // A dash has no key.
+    // What everyone says isn't the user's word because it is like it: "apply" for "Apple", "Andrea" for "Andrew". A
+    // name may only be spelled in another way.
+    bool is_meant(std::string_view word, std::string_view custom_word)
+    {
+        return is_everyday_word(word) || (is_known_name(word) && !is_same_name(word, custom_word));
+    }
+
+    // Phrases that begin or end so match by their letters alone: "get up" isn't "GitHub", nor "the CLI" "Tesla".
+    bool is_familiar(Word const& word)
+    {
+        return word.key.empty() || is_everyday_word(word.key) || is_known_name(word.key); // A dash has no key.
+    }
 
     // Finds the custom word that `words` begin with. Of two that are equally close the longer phrase wins.
     std::optional<Match> closest_phrase(std::span<Word const> words, CustomWords const& custom)
@@ -137,10 +149,12 @@ namespace {
             auto match = closest_word(phrase, custom, custom.by_sound);
             if (!match)
                 continue;
-            // What everyone says isn't the user's word because it sounds so: "get up" for "GitHub", "the CLI" for
-            // "Tesla". A single word must be the same but for its case or plural: "apple".
-            if (match->score > 0 && !match->is_plural && (is_everyday(words[0]) || is_everyday(words[i])))
-                match = i > 0 ? closest_word(phrase, custom, false) : std::nullopt;
+            if (match->score > 0 && !match->is_plural) {
+                if (i == 0 && is_meant(phrase, match->key))
+                    match.reset();
+                else if (i > 0 && (is_familiar(words[0]) || is_familiar(words[i])))
+                    match = closest_word(phrase, custom, false);
+            }
             if (match && (!best || match->score <= best->score)) {
                 best = match;
                 best->length = i + 1;

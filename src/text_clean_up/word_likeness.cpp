@@ -29,6 +29,39 @@ bool sound_alike(std::string_view sound, std::string_view other, std::size_t n_d
     return sound[3] != '0' || !std::string_view { "aeiouyhw" }.contains(sound[0]) || n_different_letters == 1;
 }
 
+// One way to write each sound.
+static std::string spell_by_sound(std::string_view name)
+{
+    auto const is_vowel = [](char c) { return std::string_view { "aeiou" }.contains(c); };
+    std::string spelled;
+    for (std::size_t i = 0; i < name.size(); ++i) {
+        auto const next = i + 1 < name.size() ? name[i + 1] : ' ';
+        auto c = name[i];
+        if (c == 'p' && next == 'h')
+            c = 'f';
+        else if (c == 'c')
+            c = next == 'e' || next == 'i' || next == 'y' ? 's' : 'k';
+        else if (c == 'q')
+            c = 'k';
+        else if (c == 'y')
+            c = 'i';
+        else if (c == 'z')
+            c = 's';
+        if ((c == 'h' && i > 0) || spelled.ends_with(c)) // "Sarah", "Matt"
+            continue;
+        if (c == 'e' && next == ' ' && spelled.size() > 1 && !is_vowel(spelled.back())
+            && !is_vowel(spelled[spelled.size() - 2]))
+            continue; // "Clarke", but not "Danielle"
+        spelled += c;
+    }
+    return spelled;
+}
+
+bool is_same_name(std::string_view name, std::string_view other)
+{
+    return spell_by_sound(name) == spell_by_sound(other);
+}
+
 std::size_t EditDistance::to(std::string_view word) const
 {
     auto const last = std::uint64_t { 1 } << (m_length - 1);

@@ -10,6 +10,8 @@ namespace sorvek {
 // The same four characters for words that sound alike in English: "a420" for "alise" and "alice". Empty for a word with
 // digits.
 std::string soundex(std::string_view word);
+// Whether two names are the same one, spelled differently: "Catherine" and "Katherine", but not "Michael" and "Michelle".
+bool is_same_name(std::string_view, std::string_view);
 // The sounds are those of soundex(), the letters those of an EditDistance.
 bool sound_alike(std::string_view sound, std::string_view other, std::size_t n_different_letters);
 

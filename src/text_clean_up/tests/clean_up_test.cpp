@@ -34,6 +34,8 @@ namespace {
                      "out of the action, in time for them to talk" },
                  { { "GitHub" }, "get up, get hub", "get up, GitHub" },
                  { { "Sorvek", "Tesla" }, "my sore back hurts, the CLI", "my sore back hurts, the CLI" },
+                 { { "Andrew", "Michelle", "Katherine", "Clarke" }, "Andrea, Michael, Catherine Clark",
+                     "Andrea, Michael, Katherine Clarke" }, // A name that everyone knows was heard well.
                  { { "Windows 11", "747" }, "windows 10, Windows 11, 737", "windows 10, Windows 11, 737" },
                  { { "Apple", "Alex" }, "an apple also, apples", "an Apple also, Apples" }, // common, but the same
                  { { "Müller", "-", "" }, "muller müller\t-", "muller müller -" },

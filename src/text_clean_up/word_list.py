@@ -1,4 +1,4 @@
-"""Writes the words that everyone knows as one C++ text: everyday_words.py OUTPUT WORD_LIST..."""
+"""Writes lists of words as one C++ text, in order: word_list.py OUTPUT WORD_LIST..."""
 import sys
 
 words = set()
