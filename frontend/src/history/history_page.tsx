@@ -66,6 +66,7 @@ function Statistics({ history }: { history: History }) {
     <p className="min-w-36 flex-1 text-xs text-ink-2">
       {stats &&
         t("settings.history.stats", {
+          count: stats.dictations,
           words: format(stats.words),
           dictations: format(stats.dictations),
           today: format(stats.words_today),

@@ -91,7 +91,7 @@ Paths GtkDialogs::ask(int action, std::vector<FileFilter> const& filters, std::f
     auto [answer, pending] = make_reply<Paths>();
     m_shell.post_to_main([&, answer = std::move(answer)]() mutable {
         auto* const dialog = gtk_file_chooser_native_new(
-            nullptr, GTK_WINDOW(m_window), static_cast<GtkFileChooserAction>(action), nullptr, nullptr);
+            "Sorvek", GTK_WINDOW(m_window), static_cast<GtkFileChooserAction>(action), nullptr, nullptr);
         for (auto const& filter : filters)
             add_filter(GTK_FILE_CHOOSER(dialog), filter);
         prepare(dialog);
@@ -117,6 +117,9 @@ std::optional<std::filesystem::path> GtkDialogs::save_file(std::string name, std
     auto const files = ask(GTK_FILE_CHOOSER_ACTION_SAVE, filters, [&](void* chooser) {
         gtk_file_chooser_set_do_overwrite_confirmation(GTK_FILE_CHOOSER(chooser), TRUE);
         gtk_file_chooser_set_current_name(GTK_FILE_CHOOSER(chooser), name.c_str());
+        // It would be the folder that the program was started in.
+        auto const* const documents = g_get_user_special_dir(G_USER_DIRECTORY_DOCUMENTS);
+        gtk_file_chooser_set_current_folder(GTK_FILE_CHOOSER(chooser), documents ? documents : g_get_home_dir());
         follow_type(filters);
     });
     return files.empty() ? std::nullopt : std::optional { files.front() };
