@@ -26,7 +26,7 @@ import { WhatsNewGate } from "../updates/whats_new";
 export function MainWindowApp() {
   const wereSettingsRead = useWereSettingsRead();
   const isSettings = useNavigation(({ screen, previewStep }) => screen === "done" && !previewStep);
-  useEffect(refuseSelection, []);
+  useEffect(keepToTexts, []);
   return (
     <>
       {wereSettingsRead && (isSettings ? <SettingsLayout /> : <Suspense><OtherScreen /></Suspense>)}
@@ -66,14 +66,18 @@ function SettingsLayout() {
   );
 }
 
-/** Only inputs and what has the class select-text can be selected. (With `user-select: none`, innerText would be empty.) */
-function refuseSelection() {
-  const onSelectStart = (event: Event) => {
+/**
+ * Only inputs and what has the class select-text can be selected, and have a menu: a page's own has "Back" and "Reload". (With
+ * `user-select: none`, innerText would be empty.)
+ */
+function keepToTexts() {
+  const onEvent = (event: Event) => {
     const target = event.target instanceof Element ? event.target : (event.target as Node).parentElement;
     if (!target?.closest("input, textarea, .select-text")) event.preventDefault();
   };
-  document.addEventListener("selectstart", onSelectStart);
-  return () => document.removeEventListener("selectstart", onSelectStart);
+  const listeners = new AbortController();
+  for (const name of ["selectstart", "contextmenu"]) document.addEventListener(name, onEvent, { signal: listeners.signal });
+  return () => listeners.abort();
 }
 
 /**
