@@ -210,6 +210,8 @@ namespace {
             pasted += "+248 -248 +50 +118 -118 -50 "; // The first key means nothing.
         }
         EXPECT_EQ(application_gets(""), pasted);
+        ASSERT_TRUE(simulator->type_text("A"));
+        EXPECT_EQ(application_gets(""), "+248 -248 +50 +38 -38 -50 ");
         EXPECT_EQ(reports, "");
         std::this_thread::sleep_for(std::chrono::milliseconds { 20 }); // Nobody presses Shift in the same moment.
         type("+50 -50");

@@ -230,9 +230,10 @@ namespace {
             finish_requests();
         }
 
-        void press(std::span<X11Stroke const> strokes) const
+        void press(std::span<X11Stroke const> strokes)
         {
             auto const shift = m_keymap.code_of(Modifiers::SHIFT_LEFT).value_or(0);
+            g_simulated.begin({ &shift, 1 }, server_time());
             bool shift_is_down = false;
             auto const set_shift = [&](bool down) {
                 if (std::exchange(shift_is_down, down) != down)
@@ -244,6 +245,7 @@ namespace {
                 send(XCB_KEY_RELEASE, stroke.code);
             }
             set_shift(false);
+            g_simulated.end(server_time());
         }
 
         // Each request makes every application read the keyboard anew: neighbouring codes go together.
