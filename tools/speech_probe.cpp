@@ -45,7 +45,9 @@ int print_chunks(std::string const& file, VadBackend backend)
     auto samples = read_speech(file);
     if (!samples)
         return report(samples.error().full_text());
-    auto const chunks = ChunkPlanner { [&] { return create_vad_backend(backend); } }.finish(std::span { *samples });
+    ChunkPlanner planner { [&] { return create_vad_backend(backend); } };
+    planner.push(*samples);
+    planner.finish();
 
     auto const length = samples->size();
     auto const detector = create_vad_backend(backend);
@@ -64,13 +66,13 @@ int print_chunks(std::string const& file, VadBackend backend)
         auto const start = speech_seconds(pause.mid) - pause.seconds / 2;
         lines.emplace(start, fmt::format("pause  {:8.2f} to {:8.2f}", start, start + pause.seconds));
     }
-    std::size_t cut = 0;
-    for (auto const chunk : chunks)
-        if ((cut += chunk) < length)
+    std::size_t cut = 0, chunks = 0;
+    for (; auto const chunk = planner.next(); ++chunks)
+        if ((cut += chunk->size()) < length)
             lines.emplace(speech_seconds(cut), fmt::format("cut    {:8.2f}", speech_seconds(cut)));
     for (auto const& [time, line] : lines)
         fmt::print("{}\n", line);
-    fmt::print("{} stretches of speech, {} chunks\n", segments.size(), chunks.size());
+    fmt::print("{} stretches of speech, {} chunks\n", segments.size(), chunks);
     return 0;
 }
 

@@ -188,16 +188,12 @@ void Transcriber::transcribe_live_chunks(Run& run, LiveSessionInput& input)
 {
     log_info(log_target, "Live long-form chunking started (model '{}')", run.model.id);
     ChunkPlanner planner { [&] { return create_vad_backend(run.settings.vad_backend); } };
-    std::vector<float> pending; // what belongs to no chunk yet
     std::vector<Transcript> pieces;
-    auto const transcribe = [&](std::vector<std::size_t> const& lengths) -> EngineResponse<> {
-        for (auto const length : lengths) {
-            auto const end = pending.begin() + static_cast<std::ptrdiff_t>(length);
-            auto chunk = std::make_shared<std::vector<float> const>(pending.begin(), end);
-            pending.erase(pending.begin(), end);
+    auto const transcribe_settled = [&]() -> EngineResponse<> {
+        while (auto chunk = planner.next()) {
             if (pieces.empty())
                 run.record = make_record(run, *chunk); // Now there is something to hear the language from.
-            if (auto const done = transcribe_chunk(run, std::move(chunk), pieces); !done)
+            if (auto const done = transcribe_chunk(run, std::move(*chunk), pieces); !done)
                 return done;
         }
         return {};
@@ -208,8 +204,8 @@ void Transcriber::transcribe_live_chunks(Run& run, LiveSessionInput& input)
         EngineResponse<> transcribed;
         if (auto* const samples = std::get_if<SharedSamples>(&*message)) {
             heard += (*samples)->size();
-            pending.insert(pending.end(), (*samples)->begin(), (*samples)->end());
-            transcribed = transcribe(planner.push(pending));
+            planner.push(**samples);
+            transcribed = transcribe_settled();
         } else {
             auto& finish = std::get<FinishLiveSession>(*message);
             if (heard != finish.padded_length) {
@@ -218,7 +214,8 @@ void Transcriber::transcribe_live_chunks(Run& run, LiveSessionInput& input)
                 return;
             }
             auto const early = pieces.size();
-            transcribed = transcribe(planner.finish(pending));
+            planner.finish();
+            transcribed = transcribe_settled();
             if (transcribed) {
                 if (early > 0)
                     log_info(log_target, "{} of {} chunks were decoded while recording", early, pieces.size());

@@ -59,9 +59,10 @@ Result<TranscriptionOutput> Transcriber::transcribe_in_background(std::filesyste
     std::vector<Transcript> languages; // without any text
     std::size_t paragraphs = 0;
     std::string text;
-    auto const transcribe = [&](std::span<float const> piece) -> Result<> {
-        auto transcript = transcribe_background_piece(
-            record, std::make_shared<std::vector<float>>(piece.begin(), piece.end()), stop);
+    auto const transcribe = [&](std::vector<float> piece) -> Result<> {
+        transcribed += piece.size();
+        auto transcript
+            = transcribe_background_piece(record, std::make_shared<std::vector<float> const>(std::move(piece)), stop);
         if (!transcript)
             return std::unexpected(transcript.error());
         auto const evidence = resolve_transcript_language(record, settings.selected_language, transcript->language);
@@ -72,36 +73,26 @@ Result<TranscriptionOutput> Transcriber::transcribe_in_background(std::filesyste
         }
         languages.emplace_back().language = std::move(transcript->language);
 
-        transcribed += piece.size();
         auto const now = static_cast<std::uint8_t>(std::min<std::size_t>(transcribed * 100 / total, 100));
         if (now != percent && !stop.stop_requested())
             tell_progress(percent = now);
         return {};
     };
 
-    auto const make_planner = [&] { return ChunkPlanner { [&] { return create_vad_backend(settings.vad_backend); } }; };
-    auto planner = make_planner();
-    std::vector<float> pending;
+    ChunkPlanner planner { [&] { return create_vad_backend(settings.vad_backend); } };
     for (auto is_over = false; !is_over;) {
         if (!m_model->wait_for_dictations(stop))
             return std::unexpected(cancelled());
         auto const block = wav->read_16_bit(feeding_block);
         if (!block)
             return unreadable(block.error());
-        pending.insert(pending.end(), block->begin(), block->end());
+        planner.push(*block);
         is_over = block->empty();
-        auto lengths = is_over ? planner.finish(pending) : planner.push(pending);
-        if (lengths.empty() && pending.size() >= most_pending) {
-            lengths = planner.finish(pending);
-            planner = make_planner();
-        }
-        std::span<float const> rest = pending;
-        for (auto const length : lengths) {
-            if (auto const done = transcribe(rest.first(length)); !done)
+        if (is_over || planner.pending() >= most_pending)
+            planner.finish();
+        while (auto piece = planner.next())
+            if (auto const done = transcribe(std::move(*piece)); !done)
                 return std::unexpected(done.error());
-            rest = rest.subspan(length);
-        }
-        pending.erase(pending.begin(), pending.end() - static_cast<std::ptrdiff_t>(rest.size()));
     }
 
     log_debug(log_target, "Transcribed {} chunks in the background", languages.size());

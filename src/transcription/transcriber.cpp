@@ -14,6 +14,7 @@ namespace {
 
     constexpr std::string_view log_target = "tarvo_app_lib::managers::transcription";
     constexpr std::string_view chunked_log_target = "tarvo_app_lib::managers::transcription::chunked";
+    constexpr std::size_t one_minute = 60 * speech_rate;
 
 }
 
@@ -108,12 +109,16 @@ EngineResponse<std::vector<Transcript>> Transcriber::transcribe_pieces(Run const
         pieces.push_back(std::move(*transcript));
         return pieces;
     }
-    auto const lengths = ChunkPlanner { [&] { return create_vad_backend(run.settings.vad_backend); } }.finish(*samples);
-    for (auto next = samples->begin(); auto const length : lengths) {
-        auto const begin = std::exchange(next, next + static_cast<std::ptrdiff_t>(length));
-        auto chunk = lengths.size() == 1 ? samples : std::make_shared<std::vector<float> const>(begin, next);
-        if (auto const done = transcribe_chunk(run, std::move(chunk), pieces); !done)
-            return std::unexpected(done.error());
+    ChunkPlanner planner { [&] { return create_vad_backend(run.settings.vad_backend); } };
+    for (std::span<float const> rest = *samples; !rest.empty();) {
+        auto const block = rest.first(std::min(rest.size(), one_minute));
+        rest = rest.subspan(block.size());
+        planner.push(block);
+        if (rest.empty())
+            planner.finish();
+        while (auto chunk = planner.next())
+            if (auto const done = transcribe_chunk(run, std::move(*chunk), pieces); !done)
+                return std::unexpected(done.error());
     }
     if (pieces.size() > 1)
         log_info(chunked_log_target, "Decoded {:.1f}s of audio in {} chunks", speech_seconds(samples->size()),
@@ -121,11 +126,12 @@ EngineResponse<std::vector<Transcript>> Transcriber::transcribe_pieces(Run const
     return pieces;
 }
 
-EngineResponse<> Transcriber::transcribe_chunk(Run const& run, SharedSamples samples, std::vector<Transcript>& pieces)
+EngineResponse<> Transcriber::transcribe_chunk(
+    Run const& run, std::vector<float> samples, std::vector<Transcript>& pieces)
 {
     auto const start = Clock::now();
-    auto const seconds = speech_seconds(samples->size());
-    auto transcript = run_engine_request(run, std::move(samples));
+    auto const seconds = speech_seconds(samples.size());
+    auto transcript = run_engine_request(run, std::make_shared<std::vector<float> const>(std::move(samples)));
     if (!transcript) {
         log_info(chunked_log_target, "Chunk decoding stopped: {}", transcript.error().display_text());
         return std::unexpected(transcript.error());

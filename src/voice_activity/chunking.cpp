@@ -30,19 +30,47 @@ namespace {
 
 }
 
-std::vector<std::size_t> ChunkPlanner::plan(std::span<float const> pending, bool is_all)
+void ChunkPlanner::push(std::span<float const> samples)
 {
+    m_audio.erase(m_audio.begin(), m_audio.begin() + static_cast<std::ptrdiff_t>(m_taken));
+    m_planned -= std::exchange(m_taken, 0);
+    m_audio.insert(m_audio.end(), samples.begin(), samples.end());
+    plan(false);
+}
+
+void ChunkPlanner::finish()
+{
+    plan(true);
+    m_detector.reset();
+    m_probabilities.clear();
+    m_vad_failed = false;
+    m_begin = 0;
+}
+
+std::optional<std::vector<float>> ChunkPlanner::next()
+{
+    if (m_lengths.empty())
+        return {};
+    auto const begin = m_audio.begin() + static_cast<std::ptrdiff_t>(m_taken);
+    auto const length = m_lengths.front();
+    m_lengths.pop_front();
+    m_taken += length;
+    return std::vector<float> { begin, begin + static_cast<std::ptrdiff_t>(length) };
+}
+
+void ChunkPlanner::plan(bool is_all)
+{
+    auto const pending = std::span<float const> { m_audio }.subspan(m_planned);
     auto const end = m_begin + pending.size();
     auto cuts = choose_cuts(pending, is_all);
     if (is_all && (cuts.empty() ? m_begin : cuts.back()) < end)
         cuts.push_back(end);
-    std::vector<std::size_t> lengths;
     for (auto const cut : cuts) {
         log_debug(log_target, "Long-form chunk: {:.1f}-{:.1f}s", speech_seconds(m_begin), speech_seconds(cut));
-        lengths.push_back(cut - m_begin);
+        m_lengths.push_back(cut - m_begin);
+        m_planned += cut - m_begin;
         m_begin = cut;
     }
-    return lengths;
 }
 
 std::vector<std::size_t> ChunkPlanner::choose_cuts(std::span<float const> pending, bool is_all)

@@ -1,19 +1,25 @@
 #pragma once
 #include "src/voice_activity/voice_activity.h"
 
+#include <deque>
 #include <functional>
+#include <optional>
 
 // Many speech models take half a minute of audio and no more. Longer recordings are cut in the middle of pauses. All
 // positions are counted in samples at 16 kHz, from the recording's beginning.
 namespace sorvek {
 
-// Decides where to cut. The audio stays with the caller:
+// Cuts a recording while it comes in, however long it gets.
 //
 //     ChunkPlanner planner { [] { return create_vad_backend(VadBackend::Silero); } };
-//     for (auto const length : planner.finish(recording)) {
-//         transcribe(recording.first(length));
-//         recording = recording.subspan(length);
+//     for (auto const samples : recording) {
+//         planner.push(samples);
+//         while (auto const chunk = planner.next())
+//             transcribe(*chunk);
 //     }
+//     planner.finish();
+//     while (auto const chunk = planner.next())
+//         transcribe(*chunk);
 //
 // One thread at a time.
 class ChunkPlanner {
@@ -25,22 +31,29 @@ public:
     {
     }
 
-    // `pending` is the audio that belongs to no chunk yet: what the last call left, and what came since. Returns the
-    // lengths of the chunks that it begins with, as far as they are settled.
-    std::vector<std::size_t> push(std::span<float const> pending) { return plan(pending, false); }
-    // The same when no more comes: the chunks hold all of it.
-    std::vector<std::size_t> finish(std::span<float const> pending) { return plan(pending, true); }
+    void push(std::span<float const> samples);
+    // No more comes: the chunks hold all of it. What is pushed later begins another recording.
+    void finish();
+    // The next chunk, once it is settled where that ends.
+    std::optional<std::vector<float>> next();
+    // How much belongs to no settled chunk yet. It grows as long as nobody speaks.
+    std::size_t pending() const { return m_audio.size() - m_planned; }
 
 private:
-    std::vector<std::size_t> plan(std::span<float const> pending, bool is_all);
+    void plan(bool is_all);
     std::vector<std::size_t> choose_cuts(std::span<float const> pending, bool is_all);
     Result<std::size_t> analyse_speech(std::span<float const> pending, bool is_all);
 
     CreateDetector m_create_detector;
     std::unique_ptr<FrameVad> m_detector;
     std::vector<float> m_probabilities; // of speech, for each frame since the recording's beginning
-    std::size_t m_begin = 0;            // of `pending`
     bool m_vad_failed = false;          // From then on nothing is cut.
+
+    std::vector<float> m_audio;
+    std::size_t m_taken = 0;           // of it, by next()
+    std::size_t m_planned = 0;         // of it, as chunks
+    std::deque<std::size_t> m_lengths; // of the chunks between the two
+    std::size_t m_begin = 0;           // of what is pending, since the recording's beginning
 };
 
 // ---- The steps behind it ----

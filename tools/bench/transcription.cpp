@@ -38,7 +38,11 @@ static void transcription_cuts(benchmark::State& state)
         hour[i] = noise(random) * (i / 32'000 % 3 == 0 ? 0.001F : 0.1F); // four seconds "speech", two seconds pause
     for (auto _ : state) {
         ChunkPlanner planner { [] { return create_vad_backend(VadBackend::EnergyDetector); } };
-        auto const chunks = planner.finish(hour).size();
+        planner.push(hour);
+        planner.finish();
+        int chunks = 0;
+        while (planner.next())
+            ++chunks;
         if (chunks < 90)
             state.SkipWithError("no pauses found");
     }

@@ -59,18 +59,23 @@ namespace {
         };
         for (auto const& c : cases) {
             ChunkPlanner planner { [] { return std::make_unique<LiteralVad>(); } };
-            std::span<float const> rest { c.audio };
-            auto const take = [&](std::vector<std::size_t> const& chunks) {
+            std::vector<float> taken;
+            auto const take = [&] {
                 std::vector<double> seconds;
-                for (auto const length : chunks) {
-                    rest = rest.subspan(length);
-                    seconds.push_back(std::round(static_cast<double>(length) / 1'600) / 10);
+                while (auto const chunk = planner.next()) {
+                    taken.insert(taken.end(), chunk->begin(), chunk->end());
+                    seconds.push_back(std::round(static_cast<double>(chunk->size()) / 1'600) / 10);
                 }
                 return seconds;
             };
-            EXPECT_EQ(take(planner.push(rest)), c.pushed) << c.name;
-            EXPECT_EQ(take(planner.finish(rest)), c.finished) << c.name;
-            EXPECT_TRUE(rest.empty()) << c.name;
+            for (int i = 0; i < 2; ++i) { // Another recording may follow.
+                taken.clear();
+                planner.push(c.audio);
+                EXPECT_EQ(take(), c.pushed) << c.name;
+                planner.finish();
+                EXPECT_EQ(take(), c.finished) << c.name;
+                EXPECT_TRUE(taken == c.audio) << c.name;
+            }
         }
     }
 
@@ -87,10 +92,12 @@ namespace {
             ++attempts;
             return fail("no detector");
         } };
-        auto const samples = audio({ { 100 } });
-        EXPECT_TRUE(planner.push(samples).empty());
-        EXPECT_TRUE(planner.push(samples).empty());
-        EXPECT_THAT(planner.finish(samples), ElementsAre(samples.size()));
+        planner.push(audio({ { 50 } }));
+        planner.push(audio({ { 50 } }));
+        EXPECT_FALSE(planner.next());
+        planner.finish();
+        EXPECT_EQ(planner.next()->size(), 100U * 16'000);
+        EXPECT_FALSE(planner.next());
         EXPECT_EQ(attempts, 1);
     }
 
