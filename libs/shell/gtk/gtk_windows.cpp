@@ -88,13 +88,14 @@ void GtkWindows::open_main_window(std::filesystem::path const& icon)
     if (!gtk_window_set_icon_from_file(window, icon.c_str(), error.out()))
         log_warn(log_target, "Failed to load the window's icon: {}", error.text());
 
-    // Larger text enlarges the whole page, so it needs a larger window, as far as there is room.
-    GdkRectangle room { 0, 0, 720, 600 };
+    // Larger text enlarges the whole page, so it needs a larger window, as far as there is room below its title.
+    auto const title_height = static_cast<int>(std::lround(40 * text_scale()));
+    GdkRectangle room { 0, 0, 720, 600 + title_height };
     if (auto* const monitor = gdk_display_get_primary_monitor(gdk_display_get_default()))
         gdk_monitor_get_workarea(monitor, &room);
     GdkGeometry least {};
     least.min_width = std::min(static_cast<int>(std::lround(720 * text_scale())), room.width);
-    least.min_height = std::min(static_cast<int>(std::lround(600 * text_scale())), room.height);
+    least.min_height = std::min(static_cast<int>(std::lround(600 * text_scale())), room.height - title_height);
     gtk_window_set_geometry_hints(window, nullptr, &least, GDK_HINT_MIN_SIZE);
     gtk_window_set_default_size(window, least.min_width, least.min_height);
 
