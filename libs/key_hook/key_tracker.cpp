@@ -2,32 +2,32 @@
 
 namespace sorvek {
 
-KeyTracker::Result KeyTracker::handle(KeyInput const& input)
+KeyTracker::Outcome KeyTracker::handle(KeyInput const& input)
 {
-    Result result;
+    Outcome outcome;
     bool const is_modifier = input.kind == KeyInput::Kind::Modifier || input.kind == KeyInput::Kind::AltGrControl;
     if (input.held && !is_modifier)
-        follow(*input.held, result.events);
+        follow(*input.held, outcome.events);
 
     switch (input.kind) {
     case KeyInput::Kind::Modifier: {
         auto const held = input.is_down ? m_modifiers | input.modifier : m_modifiers & ~input.modifier;
         if (std::exchange(m_modifiers, held) != held)
-            result.events.push_back({ held, {}, input.is_down });
+            outcome.events.push_back({ held, {}, input.is_down });
         break;
     }
     case KeyInput::Kind::MainKey:
         // The release of a click belongs to its press, whatever was released in between.
         if (!is_plain_click(m_modifiers, input.key) || (!input.is_down && m_last_pressed == input.key)) {
             m_last_pressed = input.is_down ? std::optional { input.key } : std::nullopt;
-            result.events.push_back({ m_modifiers, input.key, input.is_down });
+            outcome.events.push_back({ m_modifiers, input.key, input.is_down });
         }
         break;
     case KeyInput::Kind::AltGrControl:
         m_altgr_active = input.is_down;
         break;
     case KeyInput::Kind::Swallowed:
-        result.needs_menu_mask = menu_key_is_held() && !std::exchange(m_is_menu_masked, true);
+        outcome.needs_menu_mask = menu_key_is_held() && !std::exchange(m_is_menu_masked, true);
         break;
     case KeyInput::Kind::Locked:
         m_modifiers = no_modifiers;
@@ -38,7 +38,7 @@ KeyTracker::Result KeyTracker::handle(KeyInput const& input)
     }
     if (!menu_key_is_held())
         m_is_menu_masked = false;
-    return result;
+    return outcome;
 }
 
 void KeyTracker::follow(Modifiers physical, std::vector<KeyEvent>& events)

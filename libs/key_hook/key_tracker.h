@@ -16,11 +16,11 @@ struct KeyEvent {
 // Follows which modifiers are held, and makes good for releases that nobody reported.
 class KeyTracker {
 public:
-    struct Result {
+    struct Outcome {
         std::vector<KeyEvent> events; // usually one
         bool needs_menu_mask = false; // An Alt or Super key would open a menu: the press beside it was swallowed.
     };
-    Result handle(KeyInput const&);
+    Outcome handle(KeyInput const&);
 
 private:
     void follow(Modifiers physical, std::vector<KeyEvent>&);

@@ -6,8 +6,7 @@
 
 namespace sorvek {
 
-// Shortcuts that the desktop hears. Those that work for a moment only are left out: the desktop might open a dialog for
-// them in the middle of a dictation. Main thread, but for these.
+// Shortcuts that the desktop hears. Main thread.
 class DesktopKeys final : public ShortcutImplementation {
 public:
     DesktopKeys(Shell&, ShortcutListener, std::shared_ptr<DesktopShortcuts>);

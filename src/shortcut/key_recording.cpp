@@ -58,7 +58,7 @@ static Result<> check_key_hook(ShortcutKeeper const& shortcuts)
 {
     if (shortcuts.hearer() != Hearer::KeyHook)
         return fail(Error::Kind::Unavailable, "tarvo-keys is not the active keyboard implementation");
-    if (!shortcuts.hears_keys())
+    if (!shortcuts.has_key_hook())
         return fail(Error::Kind::Unavailable, "TarvoKeysState not initialized");
     return {};
 }
@@ -67,7 +67,7 @@ Result<> start_key_recording(Shell& shell, State<ShortcutKeeper> shortcuts, std:
 {
     if (auto const possible = check_key_hook(*shortcuts); !possible)
         return possible;
-    if (shortcuts->tells_keys())
+    if (shortcuts->is_recording_keys())
         return fail(Error::Kind::Unavailable, "Already recording");
     shortcuts->suspend_all_shortcuts(
         [&shell](KeyEvent const& event) { shell.emit(tarvo_keys_event, describe_key_event(event)); });

@@ -25,11 +25,28 @@ namespace {
         std::unreachable();
     }
 
+    // Gives those that this one can't hear their default, and returns their ids.
+    std::vector<std::string> reset_impossible(
+        std::vector<ShortcutBinding>& bindings, Hearer hearer, std::string_view hearer_name)
+    {
+        std::vector<std::string> reset;
+        for (auto& binding : bindings) {
+            auto const possible = check_shortcut(binding.current_binding, hearer);
+            if (possible)
+                continue;
+            log_info(log_target, "Shortcut '{}' ({}) is invalid for {}: {}. Resetting to default.", binding.id,
+                binding.current_binding, hearer_name, possible.error().full_text());
+            binding.current_binding = default_shortcut(binding, hearer);
+            reset.push_back(binding.id);
+        }
+        return reset;
+    }
+
     Result<> not_started() { return fail(Error::Kind::Unavailable, "TarvoKeysState not initialized"); }
 }
 
 struct ShortcutKeeper::Suspension {
-    bool tells_keys;
+    bool is_recording; // Somebody gets the keys.
     Clock::duration limit;
     std::shared_ptr<std::atomic<Clock::time_point>> last_key;
     Registration watching; // the keys
@@ -107,9 +124,9 @@ void ShortcutKeeper::put_all_in_force(AppSettings const& settings, auto const& o
         return;
     auto const bindings = lasting_bindings(settings);
     for (auto binding = bindings.begin(); binding != bindings.end(); ++binding) {
-        auto done = check_for_clash(*binding, { bindings.begin(), binding }); // The first one has the keys.
-        if (auto const hotkey = check_shortcut(binding->current_binding, hearer); !hotkey)
-            done = std::unexpected(hotkey.error());
+        auto done = check_shortcut(binding->current_binding, hearer);
+        if (done)
+            done = check_for_clash(*binding, { bindings.begin(), binding }); // The first one has the keys.
         if (done)
             done = implementation->put_in_force(*binding);
         if (!done)
@@ -127,11 +144,12 @@ Result<> ShortcutKeeper::register_binding(ShortcutBinding const& binding)
     auto* const implementation = this->implementation(hearer);
     if (!implementation)
         return not_started();
-    if (auto const hotkey = check_shortcut(binding.current_binding, hearer); !hotkey)
-        return std::unexpected(hotkey.error());
-    if (auto const is_free = check_for_clash(binding, lasting_bindings(settings)); !is_free)
-        return is_free;
-    return m_suspension ? Result<> {} : implementation->put_in_force(binding);
+    auto done = check_shortcut(binding.current_binding, hearer);
+    if (done)
+        done = check_for_clash(binding, lasting_bindings(settings));
+    if (done && !m_suspension)
+        done = implementation->put_in_force(binding);
+    return done;
 }
 
 Result<> ShortcutKeeper::unregister_binding(std::string const& id)
@@ -150,12 +168,12 @@ Result<> ShortcutKeeper::unregister_binding(std::string const& id)
 Result<Registration> ShortcutKeeper::hold(ShortcutBinding const& binding)
 {
     std::lock_guard const lock { m_mutex };
-    if (auto const done = put_held_in_force(binding, hearer()); !done)
+    if (auto const done = put_momentary_in_force(binding, hearer()); !done)
         return std::unexpected(done.error());
-    m_held[binding.id] = binding;
+    m_momentary[binding.id] = binding;
     return Registration { [this, id = binding.id] {
         std::lock_guard const lock { m_mutex };
-        m_held.erase(id);
+        m_momentary.erase(id);
         if (!m_hook)
             return;
         if (auto const done = m_hook->give_back(id); !done)
@@ -163,7 +181,7 @@ Result<Registration> ShortcutKeeper::hold(ShortcutBinding const& binding)
     } };
 }
 
-Result<> ShortcutKeeper::put_held_in_force(ShortcutBinding const& binding, Hearer hearer)
+Result<> ShortcutKeeper::put_momentary_in_force(ShortcutBinding const& binding, Hearer hearer)
 {
     // The desktop might open a dialog for it, in the middle of a dictation.
     if (hearer == Hearer::Nobody || hearer == Hearer::Desktop)
@@ -191,26 +209,16 @@ Result<std::vector<std::string>> ShortcutKeeper::change_keyboard_implementation(
                 fmt::format("Failed to initialize {}: {}. Reverted to {}.", display_name(next),
                     opened.error().full_text(), display_name(before.keyboard_implementation)));
         }
-        if (auto* const old = implementation(this->hearer(before.keyboard_implementation))) {
+        if (auto* const old = implementation(this->hearer(before.keyboard_implementation)))
             for (auto const& [id, binding] : before.bindings)
                 (void)old->give_back(id);
-        }
         if (m_hook)
-            for (auto const& [id, binding] : m_held)
+            for (auto const& [id, binding] : m_momentary)
                 (void)m_hook->give_back(id);
     }
 
-    std::vector<std::string> reset;
     auto bindings = lasting_bindings(before);
-    for (auto& binding : bindings) {
-        auto const possible = check_shortcut(binding.current_binding, hearer);
-        if (possible)
-            continue;
-        log_info(log_target, "Shortcut '{}' ({}) is invalid for {}: {}. Resetting to default.", binding.id,
-            binding.current_binding, display_name(next), possible.error().full_text());
-        binding.current_binding = default_shortcut(binding, hearer);
-        reset.push_back(binding.id);
-    }
+    auto reset = reset_impossible(bindings, hearer, display_name(next));
     auto const settings = update_settings(m_shell, [&](AppSettings& changed) {
         changed.keyboard_implementation = next;
         for (auto const& binding : bindings)
@@ -222,8 +230,8 @@ Result<std::vector<std::string>> ShortcutKeeper::change_keyboard_implementation(
             error.full_text());
     };
     put_all_in_force(settings, on_failure);
-    for (auto const& [id, binding] : m_held)
-        if (auto const done = put_held_in_force(binding, hearer); !done)
+    for (auto const& [id, binding] : m_momentary)
+        if (auto const done = put_momentary_in_force(binding, hearer); !done)
             on_failure(binding, done.error());
     log_info(log_target, "Keyboard implementation switched to {}", display_name(next));
     return reset;
@@ -288,6 +296,6 @@ void ShortcutKeeper::resume_all_shortcuts()
     });
 }
 
-bool ShortcutKeeper::tells_keys() const { return m_suspension && m_suspension->tells_keys; }
+bool ShortcutKeeper::is_recording_keys() const { return m_suspension && m_suspension->is_recording; }
 
 }

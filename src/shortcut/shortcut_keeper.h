@@ -43,10 +43,10 @@ public:
         std::function<void(KeyEvent const&)> on_key = {}, Clock::duration limit = std::chrono::minutes { 1 });
     // Puts in force what the settings say by now. Does nothing without a suspension.
     void resume_all_shortcuts();
-    // Whether somebody gets the keys of a suspension.
-    bool tells_keys() const;
-    // Whether the program's own key hook runs.
-    bool hears_keys() const { return m_hook != nullptr; }
+    // Whether a suspension has got an `on_key`.
+    bool is_recording_keys() const;
+    // Without the program's own key hook there are no keys to get.
+    bool has_key_hook() const { return m_hook != nullptr; }
 
 private:
     struct Suspension;
@@ -56,7 +56,7 @@ private:
     ShortcutImplementation* implementation(Hearer) const; // Null: none, or not open.
     // Calls on_failure(binding, error) for those that can't be had.
     void put_all_in_force(AppSettings const&, auto const& on_failure);
-    Result<> put_held_in_force(ShortcutBinding const&, Hearer);
+    Result<> put_momentary_in_force(ShortcutBinding const&, Hearer);
     void await_silence();
 
     Shell& m_shell;
@@ -64,8 +64,8 @@ private:
     std::unique_ptr<TarvoKeysState> m_hook;
     std::unique_ptr<ShortcutImplementation> m_desktop;
 
-    std::mutex m_mutex;                            // Held for each change, and for the whole of a handover.
-    std::map<std::string, ShortcutBinding> m_held; // see hold(); by id
+    std::mutex m_mutex;                                 // Held for each change, and for the whole of a handover.
+    std::map<std::string, ShortcutBinding> m_momentary; // what hold() has put in force, by id
     std::unique_ptr<Suspension> m_suspension;
 };
 

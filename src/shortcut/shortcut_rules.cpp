@@ -28,10 +28,10 @@ static Result<> check_desktop_hotkey(Hotkey const& hotkey, Hearer hearer)
     return {};
 }
 
-Result<Hotkey> check_shortcut(std::string_view shortcut, Hearer hearer)
+Result<> check_shortcut(std::string_view shortcut, Hearer hearer)
 {
     if (hearer == Hearer::Nobody)
-        return Hotkey {};
+        return {};
     if (trim(shortcut).empty())
         return fail(Error::Kind::Malformed, "Shortcut cannot be empty");
     auto const is_desktop = hearer != Hearer::KeyHook;
@@ -40,12 +40,8 @@ Result<Hotkey> check_shortcut(std::string_view shortcut, Hearer hearer)
         return std::unexpected(hotkey.error().with_context(
             is_desktop ? fmt::format("Failed to parse shortcut '{}'", shortcut) : "Invalid shortcut for TarvoKeys"));
     }
-    auto possible = check_hotkey(*hotkey);
-    if (possible && is_desktop)
-        possible = check_desktop_hotkey(*hotkey, hearer);
-    if (!possible)
-        return std::unexpected(possible.error());
-    return hotkey;
+    auto const possible = check_hotkey(*hotkey);
+    return possible && is_desktop ? check_desktop_hotkey(*hotkey, hearer) : possible;
 }
 
 std::string default_shortcut(ShortcutBinding const& binding, Hearer hearer)

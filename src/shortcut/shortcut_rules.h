@@ -14,8 +14,8 @@ enum class Hearer {
     KeyHookForDesktop, // It does what the desktop's own hotkeys would do.
     Desktop,
 };
-// Why a text is no shortcut, in words for the user.
-Result<Hotkey> check_shortcut(std::string_view shortcut, Hearer);
+// Fails, in words for the user, if the text is no shortcut that this one could hear.
+Result<> check_shortcut(std::string_view shortcut, Hearer);
 // The default of a binding, or what comes next to it where that can't be had.
 std::string default_shortcut(ShortcutBinding const&, Hearer);
 
