@@ -241,6 +241,7 @@ namespace {
         wait_until([&] { return coordinator->is_idle() && world.recordings() == 0; });
         EXPECT_TRUE(coordinator->is_idle());
         EXPECT_EQ(world.recordings(), 0u);
+        EXPECT_FALSE(world.shell.find<LoadedModel>()->is_used(LoadedModel::Use::Dictation)) << "files may go on";
     }
 
     TEST(Dictation, SaysThatNoModelIsChosen)
