@@ -1,0 +1,55 @@
+#pragma once
+#include "libs/recorder/recorder.h"
+#include "src/desktop/notices.h"
+#include "src/recording/lent_detector.h"
+#include "src/recording/microphone_selection.h"
+
+namespace sorvek {
+
+// Why no recording could start, or the microphone not be opened, or a recording was cut short.
+struct MicrophoneError {
+    std::string message;                                         // for the user
+    std::optional<recorder::RecorderErrorKind> recorder_kind {}; // Empty: it was none of the recorder's failures.
+};
+template<typename T = void>
+using MicrophoneResult = std::expected<T, MicrophoneError>;
+MicrophoneError microphone_error(recorder::Error const&);
+// What the user is told.
+Notice microphone_notice(MicrophoneError const&);
+
+// The microphone that the settings name, open from one recording to the next.
+//
+//     OpenMicrophone microphone { backend, timeouts, detector };
+//     if (auto const opened = microphone.open(settings, on_failure); !opened) …
+//     microphone.recorder()->start_recording(…);
+//
+// One thread at a time.
+class OpenMicrophone {
+public:
+    OpenMicrophone(std::shared_ptr<recorder::CaptureBackend>, recorder::RecorderTimeouts, LentDetector&);
+
+    // Nothing to do while it is open already, works, and is still the right one. Else blocks while the device opens,
+    // 10 s at worst, 20 s when a remembered one is looked up anew. `on_failure` is told on a thread of its own.
+    MicrophoneResult<> open(AppSettings const&, std::function<void()> on_failure);
+    void close();
+    // The user has chosen another one: the next open() looks for that.
+    void forget_device();
+
+    bool is_open() const { return m_recorder != nullptr; }
+    recorder::Recorder* recorder() const { return m_recorder.get(); } // null: closed
+
+private:
+    std::expected<std::unique_ptr<recorder::Recorder>, recorder::Error> open_recorder(AppSettings const&,
+        ResolvedDevice const&, std::size_t frame_size, Clock::time_point asked_at,
+        std::function<void()> const& on_failure);
+
+    std::shared_ptr<recorder::CaptureBackend> const m_backend;
+    recorder::RecorderTimeouts const m_timeouts;
+    LentDetector& m_detector;
+    std::unique_ptr<recorder::Recorder> m_recorder;
+    DeviceCache m_device_cache;
+    bool m_device_changed = false;
+    bool m_is_stand_in = false; // It records from the default microphone until the chosen one is back.
+};
+
+}
