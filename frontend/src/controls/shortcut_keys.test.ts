@@ -8,8 +8,12 @@ function hear(steps: string, step: (heard: Heard, isDown: boolean, key: string) 
   const shown = steps.split(" ").map((text) => (heard = step(heard, text[0] === "+", text.slice(1))).partial);
   return [...new Set(shown), `=> ${heard.hotkey ?? "none"}`].join(" ").trim();
 }
+/** A step names a key's place, and what it writes where that matters: "+KeyQ:a". */
 const page = (steps: string) =>
-  hear(steps, (heard, isDown, code) => hearPage(heard, { type: isDown ? "keydown" : "keyup", code, key: "" }));
+  hear(steps, (heard, isDown, text) => {
+    const [code = "", key = ""] = text.split(":");
+    return hearPage(heard, { type: isDown ? "keydown" : "keyup", code, key });
+  });
 
 /** Here a step names all that is held after it, and its key if it isn't a modifier: "+ctrl_left+a:a". */
 const program = (steps: string) =>
@@ -26,6 +30,10 @@ test.each([
   [page("+NumpadAdd -NumpadAdd"), "keypadplus => keypadplus"],
   [page("+Delete -Delete"), "del => del"],
   [page("+Numpad5 -Numpad5"), "keypad5 => keypad5"],
+  [page("+ShiftLeft +KeyQ:A -KeyQ:A -ShiftLeft"), "shift shift+a => shift+a"], // French
+  [page("+KeyQ:' -KeyQ:'"), "' => '"], // Dvorak
+  [page("+KeyQ:й -KeyQ:й"), "q => q"],
+  [page("+Digit1:& -Digit1:&"), "1 => 1"],
 
   [program("+ctrl_left +ctrl_left+super_left -super_left -"), "ctrl_left ctrl_left+super_left => ctrl_left+super_left"],
   [program("+ctrl_left +ctrl_left+a:a -ctrl_left:a"), "ctrl_left ctrl_left+a => ctrl_left+a"],

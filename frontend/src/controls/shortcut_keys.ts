@@ -53,9 +53,10 @@ const names: Record<string, string> = {
   Shift: "shift", Control: "ctrl", Alt: isMac ? "option" : "alt", Meta: isMac ? "command" : "super", OS: "super",
 };
 
-/** The program's word for a key: the physical one, where the page is told. */
+/** The program's word for a key: what the layout writes there, where that is Latin, else the key's place. */
 function keyName({ code, key }: PageKey): string {
-  const id = (code || key).replace(/^(Shift|Control|Alt|Meta|OS)(Left|Right)$/, "$1");
+  const isWritten = /^([a-z]|Escape|CapsLock|Backspace|Tab|ContextMenu)$/i.test(key) || (/^Key/.test(code) && /^[-=[\]\\;',./`]$/.test(key));
+  const id = (isWritten ? key : code || key).replace(/^(Shift|Control|Alt|Meta|OS)(Left|Right)$/, "$1");
   return names[id] ?? id.replace(/^(Key|Digit)(?=.$)/, "").replace(/^Numpad/, "keypad").toLowerCase();
 }
 
