@@ -1,0 +1,19 @@
+#pragma once
+#include <span>
+
+namespace ostrel::whisper {
+
+float power_db(std::span<float const> samples);
+
+// Tells speech from silence by its loudness, while it comes in.
+class VoiceLevel {
+public:
+    // Takes the power of the next 20 ms.
+    bool is_voice(float power_db);
+
+private:
+    float m_loudest_db = -200;
+    float m_quietest_db = 0;
+};
+
+}
