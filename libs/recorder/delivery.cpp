@@ -100,9 +100,7 @@ void DeliveryThread::start(DeliveryCommand::Start& command)
     m_shared->xruns = 0;
     m_half.resampler.reset();
     m_recording = std::make_unique<Recording>();
-    m_recording->sink = std::move(command.sink);
-    if (auto const* const failure = m_shared->failure.get())
-        m_recording->outcome = *failure;
+    m_recording->sink = std::move(command.sink); // If the capture has failed by now, it still gets what was heard.
 }
 
 void DeliveryThread::stop(DeliveryCommand::Stop& command)

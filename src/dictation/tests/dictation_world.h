@@ -128,6 +128,11 @@ struct DictationWorld {
         shell.find<TranscriptionCoordinator>()->send_input(
             "transcribe", "f9", is_down, ShortcutActivation::PushToTalk, 0ns, false);
     }
+    // So many dictations have been heard, at least their first words.
+    void wait_for_recordings(std::size_t count)
+    {
+        wait_until([&] { return recordings() == count; });
+    }
     void wait_for_sound() const
     {
         wait_until([&, before = microphone->heard + 200] { return microphone->heard > before; });
