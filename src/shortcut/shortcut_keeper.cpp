@@ -110,9 +110,13 @@ Result<> ShortcutKeeper::start(ShortcutListener listener)
     m_listener = std::move(listener); // Also after a failure: the user may choose another implementation.
     if (auto const opened = open(hearer); !opened)
         return opened;
-    put_all_in_force(load_settings(m_shell), [](ShortcutBinding const& binding, Error const& error) {
+    auto const on_failure = [](ShortcutBinding const& binding, Error const& error) {
         log_error(log_target, "Failed to register shortcut {} during init: {}", binding.id, error.full_text());
-    });
+    };
+    put_all_in_force(load_settings(m_shell), on_failure);
+    for (auto const& [id, binding] : m_momentary)
+        if (auto const done = put_momentary_in_force(binding, hearer); !done)
+            on_failure(binding, done.error());
     return {};
 }
 
@@ -168,8 +172,9 @@ Result<> ShortcutKeeper::unregister_binding(std::string const& id)
 Result<Registration> ShortcutKeeper::hold(ShortcutBinding const& binding)
 {
     std::lock_guard const lock { m_mutex };
-    if (auto const done = put_momentary_in_force(binding, hearer()); !done)
-        return std::unexpected(done.error());
+    if (m_listener)
+        if (auto const done = put_momentary_in_force(binding, hearer()); !done)
+            return std::unexpected(done.error());
     m_momentary[binding.id] = binding;
     return Registration { [this, id = binding.id] {
         std::lock_guard const lock { m_mutex };

@@ -27,7 +27,8 @@ public:
     Result<> unregister_binding(std::string const& id);
 
     // Takes keys that are the applications' own at other times, such as Escape during a dictation, until the
-    // registration is gone. No suspension touches them. Any thread but that of a shortcut's own listener, at both ends.
+    // registration is gone. No suspension touches them. Before the start they wait for it. Any thread but that of a
+    // shortcut's own listener, at both ends.
     Result<Registration> hold(ShortcutBinding const&);
 
     // Who hears what the settings choose, on this desktop.

@@ -140,6 +140,13 @@ namespace {
         EXPECT_EQ(keys->hotkeys().size(), 2u);
     }
 
+    TEST_F(Shortcuts, CancelADictationThatBeganBeforeThem)
+    {
+        auto const cancel = shortcuts->hold(stored("cancel"));
+        ASSERT_TRUE(shortcuts->start(listener));
+        EXPECT_EQ(press(Key::Escape), "+cancel escape -cancel escape ");
+    }
+
     TEST_F(Shortcuts, AreSuspendedWhateverTheSettingsSayByNow)
     {
         ASSERT_TRUE(shortcuts->start(listener));
@@ -351,7 +358,6 @@ namespace {
     TEST_F(Shortcuts, SayWhyTheyCannotWork)
     {
         EXPECT_EQ(shortcuts->register_binding(stored("transcribe")).error().message, "TarvoKeysState not initialized");
-        EXPECT_EQ(shortcuts->hold(stored("cancel")).error().message, "TarvoKeysState not initialized");
         Shell without_desktop;
         ShortcutKeeper others { without_desktop };
         EXPECT_EQ(others.start(listener).error().full_text(), "Failed to create HotkeyManager: there is no desktop");
