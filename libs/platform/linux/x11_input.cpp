@@ -366,10 +366,11 @@ namespace {
             return is_answered;
         }
 
-        // They come to the root window, like much else.
+        // They come to the root window, like much else. Qt sends its own to those who hear of that window itself.
         void hear_answers(bool hear) const
         {
-            std::uint32_t const events = hear ? XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY : 0;
+            std::uint32_t const events
+                = hear ? XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_STRUCTURE_NOTIFY : 0;
             xcb_change_window_attributes(m_connection, m_connection.root(), XCB_CW_EVENT_MASK, &events);
         }
 

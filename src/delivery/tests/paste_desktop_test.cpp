@@ -193,25 +193,55 @@ TEST(PasteOnDesktop, KeepsWhatASlowProgramHadCopied)
     EXPECT_EQ(copied(), "old");
 }
 
+// A bare window that gets the keys.
+xcb_window_t focused_window(X11Connection const& program)
+{
+    auto const window = xcb_generate_id(program);
+    std::uint32_t const unmanaged = true;
+    xcb_create_window(program, XCB_COPY_FROM_PARENT, window, program.root(), 0, 0, 100, 100, 0,
+        XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, XCB_CW_OVERRIDE_REDIRECT, &unmanaged);
+    xcb_map_window(program, window);
+    xcb_set_input_focus(program, XCB_INPUT_FOCUS_NONE, window, XCB_CURRENT_TIME);
+    (void)program.atom("done");
+    return window;
+}
+
 TEST(PasteOnDesktop, ArrivesThroughAnotherConnectionThanTheKeys)
 {
     auto const keys = X11Connection::open().value();
-    auto const window = xcb_generate_id(keys);
-    std::uint32_t const unmanaged = true;
-    xcb_create_window(keys, XCB_COPY_FROM_PARENT, window, keys.root(), 0, 0, 100, 100, 0, XCB_WINDOW_CLASS_INPUT_OUTPUT,
-        XCB_COPY_FROM_PARENT, XCB_CW_OVERRIDE_REDIRECT, &unmanaged);
-    xcb_map_window(keys, window);
-    xcb_set_input_focus(keys, XCB_INPUT_FOCUS_NONE, window, XCB_CURRENT_TIME);
-    (void)keys.atom("done");
-
+    focused_window(keys);
     auto const clipboard = open_x11_clipboard().value();
     auto const loan = clipboard->lend("hello", PasteSource::Clipboard, Readers::Pasting).value();
-    loan->expect_paste();
+    EXPECT_TRUE(loan->expect_paste());
     auto const pasted_at = Clock::now();
     auto pasting = X11Connection::open().value();
     EXPECT_EQ(read_selected_text(pasting, pasting.atom("CLIPBOARD")), "hello");
     EXPECT_EQ(loan->wait_for_paste(100ms, 10s), PasteOutcome::Taken);
     EXPECT_LT(Clock::now() - pasted_at, 5s);
+}
+
+// Qt answers the question whether a program still reads its keys in a way of its own.
+TEST(PasteOnDesktop, KnowsThatAQtProgramHasReadItsKeys)
+{
+    auto program = X11Connection::open().value();
+    auto const protocols = program.atom("WM_PROTOCOLS"), ping = program.atom("_NET_WM_PING");
+    xcb_change_property(
+        program, XCB_PROP_MODE_REPLACE, focused_window(program), protocols, XCB_ATOM_ATOM, 32, 1, &ping);
+    (void)program.atom("done");
+    std::jthread const qt { [&](std::stop_token const& stop) {
+        while (!stop.stop_requested()) {
+            auto const event = program.wait_for_event(Clock::in(20ms));
+            if (!event || (event->response_type & 0x7f) != XCB_CLIENT_MESSAGE)
+                continue;
+            auto answer = reinterpret_cast<xcb_client_message_event_t const&>(*event);
+            answer.window = program.root();
+            xcb_send_event(program, false, program.root(),
+                XCB_EVENT_MASK_STRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
+                reinterpret_cast<char const*>(&answer));
+            xcb_flush(program);
+        }
+    } };
+    EXPECT_TRUE(create_x11_input_simulator().value()->type_text("世"));
 }
 
 // Under Wayland, for one, keys of programs have a layout of their own.
