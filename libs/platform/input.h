@@ -29,6 +29,8 @@ public:
     // that hangs: the text's beginning has arrived then.
     virtual Result<> type_text(std::string_view) = 0;
 
+    // Whether the user's keyboard writes any.
+    virtual bool has_latin_letters() = 0;
     // Whether any key is down now, whoever pressed it.
     virtual bool keys_are_held() = 0;
     virtual IntegrityLevels integrity_levels() = 0;

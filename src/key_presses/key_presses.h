@@ -33,6 +33,8 @@ public:
     Result<> press_copy_chord();
     Result<> type_text(std::string_view);
 
+    // Whoever writes Greek or Russian alone has no Ctrl+V: programs know it by the letter.
+    bool has_latin_letters() const;
     IntegrityLevels integrity_levels() const;
 
 private:

@@ -18,8 +18,9 @@ namespace sorvek {
 //     field->steps == { "lend hello", "expect paste", "press ctrl+v", "put back" }
 struct FakeTextField {
     std::vector<std::string> steps;
-    std::string failing_step; // fails whenever it comes
-    int copies_meanwhile = 0; // So many times the user copies something while a text lies on the clipboard.
+    std::string failing_step;      // fails whenever it comes
+    int copies_meanwhile = 0;      // So many times the user copies something while a text lies on the clipboard.
+    bool has_latin_letters = true; // the keyboard
     bool takes_pastes = true;
     bool is_terminal = false;
     std::optional<std::string> marked {};
@@ -58,6 +59,7 @@ public:
         return true;
     }
     Result<> type_text(std::string_view text) override { return m_field->step(fmt::format("type {}", text)); }
+    bool has_latin_letters() override { return m_field->has_latin_letters; }
     bool keys_are_held() override { return m_field->held_keys_looks-- > 0; }
     IntegrityLevels integrity_levels() override { return m_field->integrity_levels; }
     void end() override { }

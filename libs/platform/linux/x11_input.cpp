@@ -91,23 +91,21 @@ namespace {
             if (a_key_is_down())
                 return false;
             switch_layout();
-            auto codes = codes_of(modifiers, key);
+            auto const codes = codes_of(modifiers, key);
             if (codes.empty())
                 return fail(Error::Kind::NotFound, "the keyboard's layout has no such key");
-            if (key > Key::Z || m_keymap.has_latin_letters || m_keymap.free_codes.empty())
-                return press_together(codes);
 
-            // Most programs know the key by a letter that this keyboard hasn't got.
-            auto const letter = std::to_underlying(key) + 0U;
-            codes.back() = m_keymap.free_codes.front();
-            LentKeys const lent { { codes.back(), { XKB_KEY_a + letter, XKB_KEY_A + letter } } };
-            note_lent(lent);
-            lend(lent);
-            auto const is_pressed = press_together(codes);
-            if (is_pressed)
-                wait_until_read();
-            take_back(lent);
-            return is_pressed;
+            auto const now = server_time();
+            if (a_key_is_down()) // The user has been quicker.
+                return false;
+            g_simulated.begin(codes, now);
+            // One after the other, these would wait in the server for other programs' requests.
+            for (auto const code : codes)
+                send(XCB_KEY_PRESS, code);
+            for (auto const code : codes | std::views::reverse)
+                send(XCB_KEY_RELEASE, code);
+            g_simulated.end(server_time());
+            return true;
         }
 
         Result<> type_text(std::string_view text) override
@@ -137,6 +135,13 @@ namespace {
             if (is_read)
                 return {};
             return m_has_ended ? no_more_keys() : fail(Error::Kind::TimedOut, "the application doesn't read its keys");
+        }
+
+        bool has_latin_letters() override
+        {
+            std::lock_guard const lock { m_mutex };
+            switch_layout();
+            return m_keymap.has_latin_letters;
         }
 
         bool keys_are_held() override
@@ -405,22 +410,6 @@ namespace {
                 return;
             if (auto keymap = read_x11_keymap())
                 m_keymap = std::move(*keymap);
-        }
-
-        // False, and nothing is pressed, if the user has been quicker.
-        bool press_together(std::span<std::uint8_t const> codes)
-        {
-            auto const now = server_time();
-            if (a_key_is_down())
-                return false;
-            g_simulated.begin(codes, now);
-            // One after the other, these would wait in the server for other programs' requests.
-            for (auto const code : codes)
-                send(XCB_KEY_PRESS, code);
-            for (auto const code : codes | std::views::reverse)
-                send(XCB_KEY_RELEASE, code);
-            g_simulated.end(server_time());
-            return true;
         }
 
         // The modifiers come first. Empty if the layout lacks any of them.
