@@ -155,8 +155,10 @@ void SelectionOwner::hand_over()
 std::uint32_t SelectionOwner::program_of(xcb_window_t window) const
 {
     xcb_res_client_id_spec_t const asked { window, XCB_RES_CLIENT_ID_MASK_LOCAL_CLIENT_PID };
-    XcbPointer<xcb_res_query_client_ids_reply_t> const reply { xcb_res_query_client_ids_reply(
-        m_connection, xcb_res_query_client_ids(m_connection, 1, &asked), nullptr) };
+    XcbPointer<xcb_res_query_client_ids_reply_t> reply;
+    if (xcb_get_extension_data(m_connection, &xcb_res_id)->present) // Else the question would end the connection.
+        reply.reset(
+            xcb_res_query_client_ids_reply(m_connection, xcb_res_query_client_ids(m_connection, 1, &asked), nullptr));
     if (reply && reply->num_ids > 0) {
         auto const ids = xcb_res_query_client_ids_ids_iterator(reply.get());
         if (xcb_res_client_id_value_value_length(ids.data) > 0)
