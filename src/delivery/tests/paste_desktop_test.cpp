@@ -101,6 +101,19 @@ TEST(PasteOnDesktop, ArrivesOnceInQuickAndSlowWindows)
     }
 }
 
+TEST(PasteOnDesktop, MakesNoShortcutsOfWhatTheUserTypes)
+{
+    TextField const field;
+    std::string const letters = "sea air makes happy people", sentence = "[The sentence.]";
+    std::jthread user { [&] { run(fmt::format("xdotool type --delay 100 '{}'", letters)); } };
+    EXPECT_EQ(paste(sentence), "typed");
+    user.join();
+    auto text = field.text(letters.size() + sentence.size());
+    auto const place = text.find(sentence);
+    ASSERT_NE(place, text.npos) << text;
+    EXPECT_EQ(text.erase(place, sentence.size()), letters);
+}
+
 TEST(PasteOnDesktop, LeavesTheClipboardAsItWas)
 {
     TemporaryFolder const folder;
