@@ -2,6 +2,7 @@
 #include "libs/platform/clipboard.h"
 #include "libs/platform/input.h"
 
+#include <mutex>
 #include <vector>
 
 #include <fmt/format.h>
@@ -28,8 +29,10 @@ struct FakeTextField {
     int held_keys_looks = 0; // So many times the user's shortcut is still seen held.
     IntegrityLevels integrity_levels {};
 
+    std::mutex mutex;
     Result<> step(std::string name)
     {
+        std::lock_guard const lock { mutex }; // The next dictation may begin while a text is pasted.
         steps.push_back(std::move(name));
         return steps.back() == failing_step ? fail("out of order") : Result<> {};
     }

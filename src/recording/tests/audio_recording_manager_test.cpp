@@ -222,6 +222,7 @@ namespace {
         loudspeakers.default_id = "headphones";
         create();
         EXPECT_TRUE(becomes_true([&] { return !read_file(note); }));
+        audio->restore_system_output(); // Waits until it is done.
         EXPECT_FALSE(loudspeakers.muted["spk"]);
     }
 
