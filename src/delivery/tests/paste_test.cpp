@@ -108,6 +108,11 @@ TEST(Paste, BringsTheTextByEachMethodAndSaysHowItWent)
             [](Dictation& dictation) { dictation.field->copies_meanwhile = 1; },
             { "lend hello", "expect paste", "put back", "lend hello", "expect paste", "press ctrl+v", "put back" },
             typed, {} },
+        { "a collector wants to read the text, too", [](AppSettings& settings) { settings.reliable_paste = true; },
+            [](Dictation& dictation) { dictation.field->copies_meanwhile = 2; },
+            { "lend secretly hello", "expect paste", "put back", "lend secretly hello", "expect paste", "put back",
+                "lend hello", "expect paste", "press ctrl+v", "put back" },
+            typed, {} },
         { "typed and sent, with a space",
             [](AppSettings& settings) {
                 settings.paste_method = Direct;
