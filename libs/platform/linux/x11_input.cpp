@@ -1,14 +1,12 @@
 #include "libs/platform/linux/x11_input.h"
 
 #include "libs/base/file.h"
+#include "libs/platform/linux/simulated_keys.h"
 #include "libs/platform/linux/x11.h"
 #include "libs/platform/linux/x11_typing.h"
 
 #include <algorithm>
-#include <array>
 #include <atomic>
-#include <bitset>
-#include <limits>
 #include <mutex>
 #include <ranges>
 #include <thread>
@@ -32,41 +30,6 @@ namespace {
     constexpr auto idle_time = 50ms;
     constexpr auto busy_limit = 1s;
 
-    // What the simulator has pressed lately. The key hook may hear of it long after that, and asks with the time of the
-    // press by the X server's clock. That has 32 bits and goes round.
-    class SimulatedKeys {
-    public:
-        void begin(std::span<std::uint8_t const> codes, xcb_timestamp_t now)
-        {
-            std::lock_guard const lock { m_mutex };
-            auto& chord = m_chords[++m_last % m_chords.size()];
-            chord = { {}, now, std::numeric_limits<std::int32_t>::max() };
-            for (auto const code : codes)
-                chord.codes.set(code);
-        }
-        void end(xcb_timestamp_t now)
-        {
-            std::lock_guard const lock { m_mutex };
-            auto& chord = m_chords[m_last % m_chords.size()];
-            chord.duration = now - chord.from;
-        }
-        bool contains(std::uint8_t code, xcb_timestamp_t time)
-        {
-            std::lock_guard const lock { m_mutex };
-            return std::ranges::any_of(
-                m_chords, [&](Chord const& chord) { return chord.codes[code] && time - chord.from <= chord.duration; });
-        }
-
-    private:
-        struct Chord {
-            std::bitset<256> codes;
-            xcb_timestamp_t from;
-            xcb_timestamp_t duration;
-        };
-        std::mutex m_mutex;
-        std::array<Chord, 16> m_chords {};
-        std::size_t m_last = 0;
-    };
     SimulatedKeys g_simulated;
 
     class X11InputSimulator final : public InputSimulator {
