@@ -141,7 +141,12 @@ private:
 
     // ---- The end ----
 
-    void serve(Leave const&) { m_is_over = !m_has_text; }
+    void serve(Leave const&)
+    {
+        if (!m_has_text && is_paused())
+            delete_recording();
+        m_is_over = !m_has_text;
+    }
 
     void serve(Finish& finish)
     {
