@@ -15,6 +15,7 @@ Type const& type_of<NoticeCode>()
         { "NoMicrophone", NoticeCode::NoMicrophone },
         { "MicrophoneSilent", NoticeCode::MicrophoneSilent },
         { "MicPermissionDenied", NoticeCode::MicPermissionDenied },
+        { "MicrophoneLost", NoticeCode::MicrophoneLost },
         { "RecordingFailed", NoticeCode::RecordingFailed },
         { "ModelLoadFailed", NoticeCode::ModelLoadFailed },
         { "NoModelSelected", NoticeCode::NoModelSelected },

@@ -19,6 +19,7 @@ enum class NoticeCode {
     NoMicrophone,
     MicrophoneSilent,
     MicPermissionDenied,
+    MicrophoneLost,  // In the middle of a recording. The notice's detail is its name.
     RecordingFailed, // It didn't begin, or was cut short.
     ModelLoadFailed,
     NoModelSelected,

@@ -63,6 +63,7 @@ std::string_view notice_label(TrayLabels const& labels, NoticeCode code)
         return labels.microphone_silent;
     case NoticeCode::MicPermissionDenied:
         return labels.mic_permission_denied;
+    case NoticeCode::MicrophoneLost:
     case NoticeCode::RecordingFailed:
         return labels.recording_failed;
     case NoticeCode::ModelLoadFailed:

@@ -118,12 +118,13 @@ namespace {
                 return {};
             }
             std::optional<Notice> warning;
-            if (m_speech.failure)
-                warning = { NoticeCode::RecordingFailed, NoticeLevel::Warning, NoticeSource::Dictation,
-                    m_speech.failure->message };
-            else if (m_not_rewritten)
+            if (m_speech.failure) {
+                warning = microphone_notice(*m_speech.failure);
+                warning->level = NoticeLevel::Warning;
+            } else if (m_not_rewritten) {
                 warning = { NoticeCode::PostProcessFailed, NoticeLevel::Warning, NoticeSource::Dictation,
                     m_not_rewritten->detail, m_not_rewritten->reason };
+            }
             auto [answer, has_arrived] = make_reply<bool>();
             auto const started = start_paste_thread(m_shell,
                 {
@@ -190,8 +191,7 @@ namespace {
         std::nullopt_t end_without_text()
         {
             if (m_speech.failure) {
-                m_dictation.card->end(Notice { NoticeCode::RecordingFailed, NoticeLevel::Error, NoticeSource::Dictation,
-                    m_speech.failure->message });
+                m_dictation.card->end(microphone_notice(*m_speech.failure));
                 complete(TranscriptionOutcome::Failed);
             } else if (m_speech.is_silent) {
                 log_warn(log_target, "The microphone sent only digital silence; nothing was transcribed");

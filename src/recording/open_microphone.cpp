@@ -15,12 +15,15 @@ static constexpr auto log_target = "tarvo_app_lib::managers::audio";
 
 MicrophoneError microphone_error(recorder::Error const& error)
 {
-    return { recorder_error_for_user(error), error.kind };
+    return { recorder_error_for_user(error), error.kind,
+        error.device ? std::optional { error.device->name } : std::nullopt };
 }
 
 Notice microphone_notice(MicrophoneError const& error)
 {
     using enum recorder::RecorderErrorKind;
+    if (error.recorder_kind == DeviceLost && error.device)
+        return { NoticeCode::MicrophoneLost, NoticeLevel::Error, NoticeSource::Dictation, error.device };
     auto const code = error.recorder_kind == DeviceUnavailable ? NoticeCode::NoMicrophone
         : error.recorder_kind == PermissionDenied              ? NoticeCode::MicPermissionDenied
                                                                : NoticeCode::RecordingFailed;

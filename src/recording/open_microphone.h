@@ -10,6 +10,7 @@ namespace sorvek {
 struct MicrophoneError {
     std::string message;                                         // for the user
     std::optional<recorder::RecorderErrorKind> recorder_kind {}; // Empty: it was none of the recorder's failures.
+    std::optional<std::string> device {};                        // its name, if it is known
 };
 template<typename T = void>
 using MicrophoneResult = std::expected<T, MicrophoneError>;

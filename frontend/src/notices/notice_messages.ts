@@ -6,6 +6,8 @@ interface Message {
   title: string;
   /** Without one, the notice's own detail says what happened. */
   explanation?: string | string[]; // of several keys, the first that the language has
+  /** The notice's detail is a part of it. */
+  hasDetail?: boolean;
 }
 
 const messages: Record<NoticeCode, Message> = {
@@ -19,6 +21,7 @@ const messages: Record<NoticeCode, Message> = {
     title: "errors.micPermissionDeniedTitle",
     explanation: [`errors.micPermissionDenied.${host.platform}`, "errors.micPermissionDenied.generic"],
   },
+  MicrophoneLost: { title: "errors.recordingFailedTitle", explanation: "errors.microphoneLost", hasDetail: true },
   RecordingFailed: { title: "errors.recordingFailedTitle" },
   ModelLoadFailed: { title: "errors.modelLoadFailedTitle", explanation: "errors.modelLoadFailed" },
   NoModelSelected: { title: "errors.noModelSelectedTitle", explanation: "errors.noModelSelected" },
@@ -40,7 +43,7 @@ interface NoticeTexts {
 
 /** A notice in the user's words. */
 export function noticeTexts(t: TFunction, { code, reason, detail }: Notice): NoticeTexts {
-  const { title, explanation } = messages[code];
+  const { title, explanation, hasDetail } = messages[code];
   if (reason) return { title: t(title), explanation: t(`errors.notRewritten.${reason}`, { answer: detail }) };
-  return { title: t(title), explanation: explanation && t(explanation), detail: detail ?? undefined };
+  return { title: t(title), explanation: explanation && t(explanation, { detail }), detail: (!hasDetail && detail) || undefined };
 }
