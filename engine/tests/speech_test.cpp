@@ -200,6 +200,56 @@ TEST_F(Speech, LongRecordingsWithPausesLoseNothing)
     EXPECT_NEAR(static_cast<double>(last.t0_ms), last_start, 1000);
 }
 
+// A minute in one breath: it has to be divided somewhere, and no passage may get lost there or come twice. Sentences
+// that resemble each other lead the model to say one of them over and over.
+TEST_F(Speech, LiveSpeechWithoutPausesLosesNothing)
+{
+    char const* const sentences[] = {
+        "press two to hear the next message",
+        "please wait until somebody opens the door",
+        "the lift on the left is out of order",
+        "press four to change your greeting",
+        "there are no more seats in the first row",
+        "please enter the number of your room",
+        "the meeting begins when the director arrives",
+        "to leave the building use the back stairs",
+        "you have three new letters in the office",
+        "please enter the number of your ticket",
+        "press nine to return to the first menu",
+        "the train to the airport leaves in ten minutes",
+        "the person you are calling is in a meeting",
+        "to speak with the manager press zero",
+        "your parcel has been sent to another address",
+        "please hold the line until we find your file",
+        "the door will be locked at eight in the evening",
+        "there is only one other guest in the hotel",
+        "press five to send this message again",
+        "the number that you have dialled has changed",
+        "say your name after the tone and wait",
+        "the kitchen is closed on the last day of the month",
+        "please try again when the light is green",
+        "press six to delete all the old messages",
+        "the doctor will call you back this afternoon",
+        "to change the language press seven",
+    };
+    std::vector<float> samples;
+    std::string said;
+    for (auto const* const sentence : sentences) {
+        auto const spoken = speak("rms", sentence);
+        auto const is_loud = [](float sample) { return std::abs(sample) > 0.02f; };
+        auto const first = std::ranges::find_if(spoken, is_loud);
+        auto const last = std::find_if(spoken.rbegin(), spoken.rend(), is_loud).base();
+        samples.insert(samples.end(), first, last);
+        said += std::string(sentence) + " ";
+    }
+    ASSERT_GT(samples.size(), 50u * 16000);
+    auto params = made_by(ostrel_run_params_init);
+    params.language = "en";
+    auto const text = live(samples, params);
+    // Numbers come as figures.
+    EXPECT_LE(wrong_words(words(said), words(text)), words(said).size() / 10) << text;
+}
+
 // "Yes" alone is taken for Japanese.
 TEST_F(Speech, AWordBeforeAPauseDoesNotDecideOnTheLanguage)
 {

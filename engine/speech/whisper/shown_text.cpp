@@ -98,6 +98,8 @@ void ShownText::show(std::span<int const> text, std::size_t n_agreed)
     auto const n_words = agreement(m_shown, m_shown); // without the last signs
     if (agreement(m_shown, text) == n_words) {
         // Other signs between the same words wait until those are settled.
+        if (n_same == agreement(text, text))
+            return;
         m_shown.resize(n_words);
         m_shown.insert(m_shown.end(), text.begin() + static_cast<std::ptrdiff_t>(n_same), text.end());
     } else if (n_agreed > n_same || n_same < m_n_settled) {
@@ -107,7 +109,14 @@ void ShownText::show(std::span<int const> text, std::size_t n_agreed)
 
 std::span<int const> ShownText::tentative() const
 {
-    return std::span(m_shown).subspan(agreement(m_shown, std::span(m_text).first(m_n_settled)));
+    auto const settled = std::span(m_text).first(m_n_settled);
+    auto const n_words = agreement(settled, settled);
+    auto rest = std::span(m_shown).subspan(agreement(m_shown, settled));
+    // The signs behind the last settled word are settled too.
+    if (n_words < m_n_settled)
+        while (!rest.empty() && is_sign(rest.front()))
+            rest = rest.subspan(1);
+    return rest;
 }
 
 void ShownText::drop(std::size_t n_tokens, int n_moments)
