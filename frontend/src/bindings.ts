@@ -730,7 +730,8 @@ export type NoticeCode =
   | "NothingSelected"
   | "VoiceMissing"
   | "ReadingFailed"
-  | "HistoryFailed";
+  | "HistoryFailed"
+  | "HistoryDamaged";
 
 export type NoticeLevel =
   /** Nothing came out, or Tarvo can't do its job. */
