@@ -94,6 +94,7 @@ function isNewer(version: string, than: string): boolean {
   return index >= 0 && a[index]! > b[index]!;
 }
 
+/** Whoever names no tier means the processor, on which the speech engine computes wherever it lists no graphics chip. */
 export function createRecommender({ methodology, results, models, languageDetector }: CatalogData) {
   const curatedModels = models.filter(({ curated, role }) => curated && role === "asr");
   const languageDetectionModel = models.find(({ id }) => id === languageDetector);
@@ -110,7 +111,7 @@ export function createRecommender({ methodology, results, models, languageDetect
   }
 
   /** How long somebody waits for the text of a usual dictation. */
-  function modelWaitSeconds(model: CatalogModel, tier: Tier = "accelerated"): number | undefined {
+  function modelWaitSeconds(model: CatalogModel, tier: Tier = "cpu"): number | undefined {
     const speed = results[model.id]?.performance[tier];
     return speed ? methodology.dictationSeconds / speed : undefined;
   }
@@ -149,12 +150,12 @@ export function createRecommender({ methodology, results, models, languageDetect
   // Recommending
 
   /** The models that were measured with every one of the languages. */
-  function candidates(from: readonly CatalogModel[], preferred: readonly string[]): Candidate[] {
+  function candidates(from: readonly CatalogModel[], preferred: readonly string[], tier?: Tier): Candidate[] {
     const languages = unique(preferred);
     if (languages.length === 0) return [];
     return from.flatMap((model) => {
       const error = meanError(model, languages);
-      const waitSeconds = modelWaitSeconds(model);
+      const waitSeconds = modelWaitSeconds(model, tier);
       if (error === undefined || waitSeconds === undefined || !languages.every((language) => supports(model, language))) return [];
       const worstLanguage = lowest(languages, (language) => -languageError(model, language)!)!;
       const { error: worstError, ciLower: worstCiLower } = results[model.id]!.accuracy[worstLanguage]!;
@@ -181,9 +182,9 @@ export function createRecommender({ methodology, results, models, languageDetect
     return model ? [{ model, roles: ["best", "fast", "accurate"], status: "unbenchmarked" }] : [];
   }
 
-  function recommendModels(from: readonly CatalogModel[], languages: readonly string[]): Recommendation[] {
+  function recommendModels(from: readonly CatalogModel[], languages: readonly string[], tier?: Tier): Recommendation[] {
     if (languages.length === 0) return [];
-    const all = candidates(from, languages);
+    const all = candidates(from, languages, tier);
     if (all.length === 0) return unbenchmarked(from, languages);
 
     const { maxLanguageErrorPercent: floor, experimentalMaxErrorPercent, fastCpuMaxWaitSeconds, accurateMaxWaitSeconds } = methodology;
@@ -242,10 +243,11 @@ export function createRecommender({ methodology, results, models, languageDetect
     autoLanguagePolicy,
     recommendModels,
     /** Among the curated models that an engine of that version can run. */
-    recommend: (languages: readonly string[], engineVersion?: string) =>
+    recommend: (languages: readonly string[], engineVersion?: string, tier?: Tier) =>
       recommendModels(
         curatedModels.filter(({ minEngine }) => !engineVersion || !minEngine || !isNewer(minEngine, engineVersion)),
         languages,
+        tier,
       ),
     /** What was measured of each model that knows all of the languages, by its id. */
     benchmarkModels: (from: readonly CatalogModel[], languages: readonly string[]) =>
