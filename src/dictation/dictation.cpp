@@ -22,7 +22,7 @@ Dictation::Dictation(
     , m_plan(choose_stream_plan(
           services.models->get_model_info(services.models->selected_model()), load_settings(services.shell)))
     , m_card(std::make_shared<DictationCard>(services.shell))
-    , m_history(std::make_shared<HistoryWriter>(services.shell, services.history, m_cancel.get_token()))
+    , m_history(std::make_shared<HistoryWriter>(services.shell, services.history))
     , m_live(m_plan.kind == StreamPlan::Kind::Plain ? nullptr : std::make_shared<LiveSession>(m_cancel.get_token()))
     , m_speech(services.shell, services.audio, m_cancel.get_token())
     , m_keeps_model(services.loaded_model->keep_loaded(LoadedModel::Use::Dictation))
@@ -155,6 +155,7 @@ void Dictation::end(Registration next_begins)
 void Dictation::cancel()
 {
     m_cancel.request_stop();
+    m_history->cancel();
     m_card->end();
 }
 

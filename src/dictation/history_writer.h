@@ -11,18 +11,18 @@ namespace sorvek {
 // so that neither a crash nor a power cut costs more than the last seconds. A task of its own does all of it: whoever
 // calls never waits for the disk, but for finish().
 //
-//     HistoryWriter history { shell, history_manager, cancelled };
+//     HistoryWriter history { shell, history_manager };
 //     record(…, history.recorder(), …);                         // writes what the microphone hears
 //     history.end_recording(samples);
 //     history.save(entry);                                      // as soon as there is a transcript
 //     history.add_rewritten(text, prompt);
 //     if (auto const saved = history.finish(); !saved) …        // The user must learn of it.
 //
-// What has no entry when the user cancels, or when this object goes, is deleted. So is everything while the user has
-// the history paused: what counts is the setting at the end of the recording.
+// What has no entry when this object goes is deleted. So is everything while the user has the history paused: what
+// counts is the setting at the end of the recording.
 class HistoryWriter {
 public:
-    HistoryWriter(Shell&, std::shared_ptr<HistoryManager>, std::stop_token cancelled);
+    HistoryWriter(Shell&, std::shared_ptr<HistoryManager>);
     ~HistoryWriter();
     HistoryWriter(HistoryWriter const&) = delete;
 
@@ -33,12 +33,15 @@ public:
     void end_recording(SharedSamples whole) const;
 
     // Makes the entry; it gets the recording's name here. Without a recording, an empty text gets none.
-    void save(HistoryEntry) const;
+    void save(HistoryEntry);
     void add_rewritten(std::string text, std::optional<std::string> prompt) const;
     // Waits for all that, and deletes what the user doesn't want to keep any longer. Of a failure the user must learn:
     // the recording then stays, for the next start of the program. After a cancel it means nothing.
     Result<> finish();
 
+    // The user wants none of it: the recording is gone when this returns, whatever happens to the program then. Any
+    // thread. Once an entry was given to save(), a cancel is about the text's delivery alone, and this does nothing.
+    void cancel();
     // The program ends, which is no cancel: a recording without an entry stays, for the next start.
     void leave() const;
 
@@ -57,8 +60,16 @@ private:
     };
     using Message = std::variant<SharedSamples, WholeRecording, HistoryEntry, Rewritten, Leave, Finish>;
 
+    enum class Fate { Open, Kept, Cancelled };
+    bool decide(Fate fate) // Whoever is first.
+    {
+        auto open = Fate::Open;
+        return m_fate.compare_exchange_strong(open, fate);
+    }
     void send(Message message) const { (void)m_messages->try_send(std::move(message)); }
 
+    std::atomic<Fate> m_fate = Fate::Open;
+    std::stop_source m_cancel;
     std::optional<Sender<Message>> m_messages;
     std::move_only_function<void()> m_unstarted; // The system had no thread for the task: finish() does it.
     bool m_is_finished = false;
