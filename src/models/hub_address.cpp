@@ -34,7 +34,7 @@ namespace {
 
 std::string const& hub_address()
 {
-    static auto const address = address_from("HF_ENDPOINT", "https://huggingface.co");
+    static auto const address = address_from("HF_ENDPOINT", public_hub_address);
     return address;
 }
 

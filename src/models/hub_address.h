@@ -7,6 +7,7 @@ namespace sorvek {
 // Where models and voices are fetched from. Users who have a hub of their own name it in the environment, which is read
 // once. None of these ends in a slash.
 
+inline constexpr std::string_view public_hub_address = "https://huggingface.co";
 std::string const& hub_address();             // HF_ENDPOINT, else the public hub
 std::string const& direct_download_address(); // SORVEK_DOWNLOAD_URL, else an address that nobody can own
 

@@ -161,7 +161,7 @@ namespace {
 
 DownloadResult<HubAccess> HubAccess::of_program()
 {
-    HubAccess access { hub_address(), hf_cache_roots().front() };
+    HubAccess access { hub_address(), hf_cache_roots().front(), {}, hub_address() != public_hub_address };
     if (auto const token = read_file(access.cache.parent_path() / "token", 4096))
         access.token = trim(*token);
     if (std::ranges::any_of(access.token, [](unsigned char c) { return c < ' ' || c == 0x7F; }))
@@ -175,6 +175,9 @@ HubAttempt download_from_hub(HubAccess const& hub, HubFile const& wanted, int st
     auto const found = look_up(hub, wanted, times, stop);
     if (!found)
         return { std::unexpected(found.error()) };
+    auto const& digest = hub.is_users_own || wanted.sha256.empty() ? found->etag : wanted.sha256;
+    if (is_sha256(found->etag) && found->etag != digest)
+        return { fail(Kind::Refused, "server has another file than the one wanted") };
     auto const folder = hub_repository_folder(wanted.repo_id);
     auto const lock = lock_file(hub.cache / ".locks" / folder / (found->etag + ".lock"), stop);
     if (!lock)
@@ -192,7 +195,7 @@ HubAttempt download_from_hub(HubAccess const& hub, HubFile const& wanted, int st
         return { std::unexpected(opened.error()) };
     auto& file = **opened;
     auto const size = *found->bytes.size;
-    auto const is_right = [&] { return !is_sha256(found->etag) || file.digest() == found->etag; };
+    auto const is_right = [&] { return !is_sha256(digest) || file.digest() == digest; };
     if (file.size() > size || (file.size() == size && !is_right()))
         file.clear();
     if (auto const before = file.size(); before < size) {

@@ -15,6 +15,7 @@ struct HubAccess {
     std::string address;         // without a slash at its end
     std::filesystem::path cache; // the root of the cache
     std::string token {};        // The user's own, for the hub alone. May be empty.
+    bool is_users_own = false;   // It may have other files than the catalog knows: its own digests count.
 
     // What the environment and the user's files say now. Fails if no header can carry the token.
     static DownloadResult<HubAccess> of_program();
@@ -24,6 +25,7 @@ struct HubFile {
     std::string repo_id;  // "org/name"
     std::string revision; // a commit
     std::string filename;
+    std::string sha256 {}; // Empty: whatever the hub has under that name.
 };
 
 struct HubAttempt {

@@ -176,7 +176,7 @@ DownloadResult<> ModelManager::fetch_from_hub(
     if (!is_present) {
         DownloadReporter reporter { m_shell, { .model_id = model.id, .offset_bytes = offset } };
         HubDownloadRequest const request {
-            .file = { source.repo_id, source.revision, model.filename },
+            .file = { source.repo_id, source.revision, model.filename, file ? file->sha256 : "" },
             .label = model.id,
             .mirrors
             = file ? direct_download_mirrors(source.repo_id, source.revision, *file) : std::vector<DownloadMirror> {},
@@ -204,7 +204,7 @@ DownloadResult<> ModelManager::ensure_language_detector(DownloadProgressContext 
         return {};
     DownloadReporter reporter { m_shell, std::move(context) };
     HubDownloadRequest request {
-        .file = { source->repository, source->revision, source->filename },
+        .file = { source->repository, source->revision, source->filename, source->sha256 },
         .label = "the language detector",
         .mirrors = direct_download_mirrors(
             source->repository, source->revision, { source->filename, source->size, source->sha256 }),

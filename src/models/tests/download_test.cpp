@@ -185,6 +185,24 @@ TEST_F(Download, EndsWithTheStopAndKeepsWhatItHas)
     EXPECT_THAT(ranges, ElementsAre("1000000-"));
 }
 
+TEST_F(Download, TakesAnotherFileThanTheCatalogsFromTheUsersOwnHubAlone)
+{
+    write_file(folder / "served/a.bin", "bytes").value();
+    FakeHub const hub { folder / "served" };
+    // The second server gives ETags that are no digests.
+    for (auto const& address : { hub.address, hub.downloads }) {
+        auto const try_digest = [&](std::string const& digest, bool is_users_own) {
+            HubAccess const access { address, folder / "cache", {}, is_users_own };
+            fs::remove_all(access.cache);
+            return download_from_hub(access, { "org/name", "main", "a.bin", digest }, 1, reporter, times, {})
+                .result.has_value();
+        };
+        EXPECT_TRUE(try_digest(sha256("bytes"), false));
+        EXPECT_FALSE(try_digest(sha256("other bytes"), false));
+        EXPECT_TRUE(try_digest(sha256("other bytes"), true));
+    }
+}
+
 TEST_F(Download, ShowsTheTokenToTheHubAlone)
 {
     write_file(folder / "served/a.bin", "bytes").value();
