@@ -15,7 +15,8 @@ public:
     // Runs on a thread of its own for each later start, which waits until `answer` is called, 5 s at most.
     using Handler = std::move_only_function<void(Arguments, std::move_only_function<void()> answer)>;
 
-    // Empty: another process runs and has taken the arguments. Fails with TimedOut when it doesn't answer.
+    // Empty: another process runs and has taken the arguments. Fails with TimedOut when it doesn't answer, and with
+    // AlreadyExists when its windows are on another display: the user is logged in twice, and would see nothing here.
     static Result<std::unique_ptr<SingleInstance>> start(
         Arguments const&, Handler, Clock::duration patience = std::chrono::seconds { 5 });
     // From now on another process may be the one.

@@ -4,6 +4,7 @@
 #include "libs/platform/folders.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 
 #include <fcntl.h>
@@ -36,6 +37,16 @@ namespace {
     private:
         sockaddr_un m_address { .sun_family = AF_UNIX, .sun_path = {} };
     };
+
+    // ":0" also for ":0.0", its first screen. Empty for who has none, such as a command from cron.
+    std::string own_display()
+    {
+        auto const* const variable = std::getenv("DISPLAY");
+        std::string display { variable ? variable : "" };
+        if (auto const number = display.rfind(':'); number != display.npos)
+            display.resize(std::min(display.find('.', number), display.size()));
+        return display;
+    }
 
     void limit_waits(FileDescriptor const& socket, Clock::duration wait)
     {
@@ -92,15 +103,22 @@ Result<std::unique_ptr<SingleInstance>> SingleInstance::start(
     if (!lock)
         return fail(Error::Kind::Unavailable, fmt::format("{}/lock: {}", path->native(), system_error_text(errno)));
     Address const address { folder };
+    auto const display = own_display();
     // The other one may be about to listen, or to end.
     for (auto const deadline = Clock::in(patience);; usleep(20'000)) {
         if (flock(lock.get(), LOCK_EX | LOCK_NB) == 0)
             break;
+        // Whoever has the lock has written its display there.
+        auto const other_display = read_file(*path / "lock").value_or("");
+        if (!display.empty() && !other_display.empty() && display != other_display)
+            return fail(Error::Kind::AlreadyExists, "the program runs on the display " + other_display);
         if (hand_over(address, arguments, deadline))
             return nullptr;
         if (Clock::now() >= deadline)
             return fail(Error::Kind::TimedOut, "the running program doesn't answer");
     }
+    if (ftruncate(lock.get(), 0) != 0 || !write_all(lock.get(), display))
+        log_warn(log_target, "Further starts can't tell which display this one has");
     unlink(address.path()); // Left by one that crashed.
     FileDescriptor socket { ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0) };
     if (bind(socket.get(), address.get(), address.size) != 0 || listen(socket.get(), 16) != 0)

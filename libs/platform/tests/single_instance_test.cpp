@@ -16,16 +16,22 @@ TEST(SingleInstance, LaterStartsHandTheirArgumentsOver)
     SingleInstance::Arguments taken;
     bool answers = true;
 
+    setenv("DISPLAY", ":0.0", 1);
     auto first = SingleInstance::start({}, [&](auto arguments, auto answer) {
         taken = arguments;
         if (answers)
             answer();
     });
     ASSERT_TRUE(first && *first);
+    setenv("DISPLAY", ":0", 1);
     auto const second = SingleInstance::start(arguments, unexpected);
     ASSERT_TRUE(second);
     EXPECT_EQ(*second, nullptr);
     EXPECT_EQ(taken, arguments);
+
+    setenv("DISPLAY", ":1", 1);
+    EXPECT_EQ(SingleInstance::start(arguments, unexpected).error().kind, Error::Kind::AlreadyExists);
+    setenv("DISPLAY", ":0", 1);
 
     answers = false;
     auto const unanswered = SingleInstance::start(arguments, unexpected, 50ms);
