@@ -29,6 +29,15 @@ namespace {
     std::uint64_t OVERLAY_SHOW_COUNT = 0;
     std::uint64_t OVERLAY_NOTICE_SHOW_COUNT = std::numeric_limits<std::uint64_t>::max(); // of the last notice
     OverlayMode g_mode = OverlayMode::Recording;                                         // the last one shown
+    bool g_is_shown = false;
+    bool g_is_reading = false; // The reader wants its card.
+
+
+    bool shows_dictation()
+    {
+        using enum OverlayMode;
+        return g_is_shown && g_mode != Reading && g_mode != OverlayMode::Notice && g_mode != LiveNotice;
+    }
 
     std::shared_ptr<Windows> find_window(Shell& shell)
     {
@@ -59,6 +68,7 @@ namespace {
             return;
         ++OVERLAY_SHOW_COUNT;
         g_mode = mode;
+        g_is_shown = true;
         auto const start = Clock::now();
         auto const bounds = find_bounds(shell, *windows);
         auto const found = Clock::now();
@@ -77,6 +87,9 @@ namespace {
     // The page fades out first. A show that comes meanwhile keeps the window.
     void hide_now(Shell& shell)
     {
+        if (g_is_reading)
+            return show_now(shell, OverlayMode::Reading);
+        g_is_shown = false;
         if (!find_window(shell))
             return;
         shell.emit(hide_overlay);
@@ -123,10 +136,27 @@ Type const& type_of<OverlayMode>()
 
 void show_recording_overlay(Shell& shell, OverlayMode mode)
 {
-    using enum OverlayMode;
-    OVERLAY_ACTIVE = mode != Reading && mode != OverlayMode::Notice && mode != LiveNotice;
-    OVERLAY_LIVE = mode == Streaming || mode == LiveNotice;
+    OVERLAY_ACTIVE = true;
+    OVERLAY_LIVE = mode == OverlayMode::Streaming;
     shell.post_to_main([&shell, mode] { show_now(shell, mode); });
+}
+
+void show_reader_card(Shell& shell)
+{
+    shell.post_to_main([&shell] {
+        g_is_reading = true;
+        if (!shows_dictation())
+            show_now(shell, OverlayMode::Reading);
+    });
+}
+
+void hide_reader_card(Shell& shell)
+{
+    shell.post_to_main([&shell] {
+        g_is_reading = false;
+        if (g_mode == OverlayMode::Reading)
+            hide_now(shell);
+    });
 }
 
 void hide_recording_overlay(Shell& shell)

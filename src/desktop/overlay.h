@@ -37,6 +37,9 @@ bool overlay_shows_dictation();
 void show_recording_overlay(Shell&, OverlayMode);
 // A show that comes later wins.
 void hide_recording_overlay(Shell&);
+// The reader's card makes way for a dictation, and comes back after it.
+void show_reader_card(Shell&);
+void hide_reader_card(Shell&);
 // Places it anew after a change of the settings.
 void update_overlay_position(Shell&);
 // For a few seconds, unless something else is shown meanwhile.

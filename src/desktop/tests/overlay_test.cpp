@@ -129,6 +129,22 @@ TEST_F(OverlayWindow, BelongsToTheDictationThatBeganLast)
         testing::ElementsAre("hide-overlay null", testing::StartsWith("overlay-notice"), R"(show-overlay "notice")"));
 }
 
+TEST_F(OverlayWindow, GivesTheReaderItsCardBack)
+{
+    DictationCard card { shell };
+    EXPECT_THAT(run(20ms,
+                    [&] {
+                        card.begin(DictationState::Transcribing);
+                        show_reader_card(shell);
+                        card.end();
+                        DictationCard { shell }.begin(DictationState::Recording);
+                        hide_reader_card(shell);
+                    }),
+        testing::ElementsAre(
+            R"(show-overlay "transcribing")", R"(show-overlay "reading")", R"(show-overlay "recording")"));
+    EXPECT_TRUE(is_visible());
+}
+
 TEST_F(OverlayWindow, ShowsNeitherNoticesNorLevelsToWhoWantsNone)
 {
     std::vector const levels { 0.5f, std::numeric_limits<float>::quiet_NaN() };
