@@ -97,8 +97,9 @@ function* problems(language) {
 function* missing(language) {
   const texts = read(language);
   const translated = new Map(flatten(readJson(translatedFile)));
+  const isOptional = (key) => pluralPart.test(key) && texts.has(key.replace(pluralPart, "")); // That text serves every number.
   for (const [key, source] of neededKeys(language))
-    if (!texts.has(key) || (translated.has(source) && translated.get(source) !== english.get(source))) yield [key, english.get(source)];
+    if ((!texts.has(key) && !isOptional(key)) || (translated.has(source) && translated.get(source) !== english.get(source))) yield [key, english.get(source)];
 }
 
 /** A new or changed text into its place. */

@@ -747,6 +747,8 @@ export type NoticeReason =
   | "no_prompt"
   | "no_model"
   | "key_refused"
+  /** One of these, but their page shows only while post-processing is switched on. */
+  | "switched_off"
   /** The notice's detail is what the service answered. */
   | "refused"
   | "not_reached"

@@ -68,6 +68,8 @@ Type const& type_of<NoticeReason>()
         { "no_prompt", NoticeReason::NoPrompt },
         { "no_model", NoticeReason::NoModel },
         { "key_refused", NoticeReason::KeyRefused },
+        { "switched_off", NoticeReason::SwitchedOff,
+            "One of these, but their page shows only while post-processing is switched on." },
         { "refused", NoticeReason::Refused, "The notice's detail is what the service answered." },
         { "not_reached", NoticeReason::NotReached },
         { "timed_out", NoticeReason::TimedOut },

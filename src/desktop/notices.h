@@ -43,6 +43,7 @@ enum class NoticeReason {
     NoPrompt, // The user has chosen none,
     NoModel,  // or neither service nor model.
     KeyRefused,
+    SwitchedOff, // One of these, but their page shows only while post-processing is switched on.
     Refused, // The notice's detail is what the service answered.
     NotReached,
     TimedOut,

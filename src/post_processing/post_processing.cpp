@@ -213,8 +213,14 @@ PostProcessOutcome post_process_with_timeout(
         log_warn(log_target, "Post-processing returned an empty response. Falling back to original transcription.");
         attempt = std::unexpected(PostProcessFailure { NoticeReason::Incomplete });
     }
-    if (!attempt)
-        return { .text = std::move(transcript), .post_process_failed = std::move(attempt.error()) };
+    if (!attempt) {
+        auto& failure = attempt.error();
+        auto const is_mended_on_page = failure.reason == NoticeReason::NoPrompt
+            || failure.reason == NoticeReason::NoModel || failure.reason == NoticeReason::KeyRefused;
+        if (is_mended_on_page && !settings.post_process_enabled) // A command or an old entry has asked for it.
+            failure = { NoticeReason::SwitchedOff };
+        return { .text = std::move(transcript), .post_process_failed = std::move(failure) };
+    }
     return {
         .text = *attempt,
         .post_processed_text = *attempt,

@@ -62,6 +62,7 @@ protected:
                 if (provider.id == "custom")
                     provider.api_format = format;
             }
+            settings.post_process_enabled = true;
             settings.post_process_provider_id = id;
             settings.post_process_models[id] = model;
             settings.post_process_api_keys[id] = ApiKey { "sk-hidden" };
@@ -146,6 +147,10 @@ TEST_F(Rewriting, NeedsNoChoiceOfASinglePrompt)
     update_settings(shell, [](AppSettings& settings) { settings.post_process_prompts.push_back({ "b", "B", "b" }); });
     EXPECT_EQ(post_process_with_timeout(shell, transcript, true, {}).post_process_failed,
         (PostProcessFailure { NoticeReason::NoPrompt }));
+    update_settings(shell, [](AppSettings& settings) { settings.post_process_enabled = false; });
+    EXPECT_EQ(post_process_with_timeout(shell, transcript, true, {}).post_process_failed,
+        (PostProcessFailure { NoticeReason::SwitchedOff }))
+        << "the page to choose one on is hidden";
 }
 
 TEST_F(Rewriting, TellsWhatTheServerAnsweredButNothingOfTheText)
