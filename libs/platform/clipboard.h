@@ -27,6 +27,9 @@ enum class PasteOutcome {
     Taken,
     NotTaken,
     IgnoredByTerminal, // The keys that make other programs paste mean something else there.
+    // The application hangs, and pastes once it goes on. It would get what the user had copied, a password say. So it
+    // alone still gets the text after the loan has ended, unless somebody copies something else.
+    Delayed,
 };
 
 // The time for which a text lies on the clipboard in place of what the user has there.
@@ -57,7 +60,8 @@ public:
     // Begins to read what is there, so that a loan that follows needn't wait for it. Some programs take seconds to hand
     // it out. Never blocks; any thread.
     virtual void prepare_loan(PasteSource) = 0;
-    // Whatever lies there is kept: texts, pictures, copied files. An owner that is silent for 0.5 s is given up.
+    // Whatever lies there is kept: texts, pictures, copied files. An owner that is silent for 0.5 s is given up. Fails
+    // with TimedOut while the focused application still hangs with a delayed text.
     virtual Result<std::unique_ptr<ClipboardLoan>> lend(std::string text, PasteSource, Readers) = 0;
     // For good, as if the user had copied it.
     virtual Result<> write_text(std::string text) = 0;

@@ -24,6 +24,7 @@ struct FakeTextField {
     bool has_latin_letters = true; // the keyboard
     bool takes_pastes = true;
     bool is_terminal = false;
+    bool hangs = false;
     std::optional<std::string> marked {};
     bool copies_marked = true;
     int held_keys_looks = 0; // So many times the user's shortcut is still seen held.
@@ -115,6 +116,8 @@ private:
         }
         PasteOutcome wait_for_paste(Clock::duration, Clock::duration) override
         {
+            if (field->hangs)
+                return PasteOutcome::Delayed;
             if (field->takes_pastes)
                 return PasteOutcome::Taken;
             return field->is_terminal ? PasteOutcome::IgnoredByTerminal : PasteOutcome::NotTaken;

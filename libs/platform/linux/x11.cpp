@@ -44,6 +44,13 @@ XcbPointer<xcb_generic_event_t> X11Connection::wait_for_event(Clock::time_point 
     }
 }
 
+bool X11Connection::has_window(xcb_window_t window) const
+{
+    XcbPointer<xcb_get_window_attributes_reply_t> const reply { xcb_get_window_attributes_reply(
+        *this, xcb_get_window_attributes(*this, window), nullptr) };
+    return reply != nullptr;
+}
+
 xcb_window_t X11Connection::create_window() const
 {
     auto const window = xcb_generate_id(*this);

@@ -17,6 +17,12 @@ namespace sorvek {
 namespace {
     constexpr auto copy_limit = std::chrono::milliseconds(700);
     constexpr auto copy_interval = std::chrono::milliseconds(10);
+    // How long a program that doesn't hang may take to answer.
+    constexpr auto answer_limit = std::chrono::milliseconds(500);
+    constexpr auto look_interval = std::chrono::seconds(1);
+    // One that goes on again begins to paste within the first time, and has read the text after the second one.
+    constexpr auto delayed_paste_limit = std::chrono::seconds(2);
+    constexpr auto delayed_paste_quiet = std::chrono::milliseconds(300);
 
     class X11Clipboard final : public Clipboard, public std::enable_shared_from_this<X11Clipboard> {
     public:
@@ -58,6 +64,8 @@ namespace {
 
         Result<std::unique_ptr<ClipboardLoan>> lend(std::string text, PasteSource source, Readers readers) override
         {
+            if (call([](SelectionOwner& owner) { return owner.focused_program_delays_paste(); }).value_or(false))
+                return fail(Error::Kind::TimedOut, "the application still hangs with the last text");
             auto const content = text_content(std::move(text));
             for (int attempt = 0; attempt < 3; ++attempt) {
                 auto const loan = std::make_shared<X11Loan>(readers);
@@ -152,27 +160,21 @@ namespace {
 
             bool expect_paste() override
             {
-                auto const program = m_clipboard->call([&](SelectionOwner& owner) {
-                    return owner.is_lent(m_loan) ? std::optional { owner.focused_program() } : std::nullopt;
-                });
-                if (!program || !*program)
-                    return false;
-                std::lock_guard const lock { m_loan->mutex };
-                m_loan->watch.expect_paste(**program);
-                return true;
+                return m_clipboard->call([&](SelectionOwner& owner) { return owner.expect_paste(m_loan); })
+                    .value_or(false);
             }
 
             PasteOutcome wait_for_paste(Clock::duration quiet, Clock::duration limit) override
             {
-                auto const began_at = Clock::now();
-                auto const& watch = m_loan->watch;
-                std::unique_lock lock { m_loan->mutex };
-                for (auto is_over = false; !is_over;) {
-                    auto const end = watch.end(began_at, quiet, limit);
-                    is_over = !wait_until(
-                        m_loan->changed, lock, end, {}, [&] { return watch.end(began_at, quiet, limit) != end; });
+                if (wait_until_read(quiet, limit))
+                    return PasteOutcome::Taken;
+                if (target_hangs()) {
+                    m_clipboard->delay_paste(m_loan);
+                    return PasteOutcome::Delayed;
                 }
-                if (watch.was_read() || m_loan->is_taken_over)
+                std::unique_lock lock { m_loan->mutex };
+                auto const& watch = m_loan->watch;
+                if (watch.was_read()) // at the last moment
                     return PasteOutcome::Taken;
                 auto const was_read_by_other = watch.was_read_by_other();
                 auto const program = watch.focused_program().value_or(0);
@@ -183,6 +185,28 @@ namespace {
             }
 
         private:
+            bool wait_until_read(Clock::duration quiet, Clock::duration limit) const
+            {
+                auto const began_at = Clock::now();
+                auto const& watch = m_loan->watch;
+                std::unique_lock lock { m_loan->mutex };
+                for (auto is_over = false; !is_over;) {
+                    auto const end = watch.end(began_at, quiet, limit);
+                    is_over = !wait_until(
+                        m_loan->changed, lock, end, {}, [&] { return watch.end(began_at, quiet, limit) != end; });
+                }
+                return watch.was_read() || m_loan->is_taken_over;
+            }
+
+            // Whether the paste's keys are still in its queue. Not every program tells.
+            bool target_hangs() const
+            {
+                auto connection = X11Connection::open();
+                return connection && m_loan->target.answers
+                    && !X11Question { *connection, m_loan->target.window }.is_answered(
+                        Clock::in(answer_limit), [](auto const&) {});
+            }
+
             std::shared_ptr<X11Clipboard> m_clipboard;
             std::shared_ptr<X11Loan> m_loan;
         };
@@ -203,6 +227,43 @@ namespace {
             std::atomic<int>& m_count;
             std::unique_lock<std::mutex> m_lock;
         };
+
+        // Returns at once. The program gets the text until it has gone on, or is closed.
+        void delay_paste(std::shared_ptr<X11Loan> const& loan)
+        {
+            call([&](SelectionOwner& owner) {
+                owner.begin_delayed_paste(loan);
+                return true;
+            });
+            auto const end = [self = shared_from_this(), loan] {
+                self->call([&](SelectionOwner& owner) {
+                    owner.end_delayed_paste(loan);
+                    return true;
+                });
+            };
+            auto thread = start_thread("delayed-paste", [loan, end](std::stop_token const&) {
+                wait_for_delayed_paste(*loan);
+                end();
+            });
+            if (thread)
+                thread->detach();
+            else
+                end();
+        }
+        static void wait_for_delayed_paste(X11Loan& loan)
+        {
+            auto connection = X11Connection::open();
+            if (!connection)
+                return;
+            X11Question const question { *connection, loan.target.window };
+            while (!question.is_answered(Clock::in(look_interval), [](auto const&) {}))
+                if (!connection->has_window(loan.target.window))
+                    return;
+            std::unique_lock lock { loan.mutex };
+            wait_until(loan.changed, lock, Clock::in(delayed_paste_limit), {}, [&] { return loan.watch.was_read(); });
+            lock.unlock();
+            std::this_thread::sleep_for(delayed_paste_quiet);
+        }
 
         static SelectionOwner::Content text_content(std::string text)
         {

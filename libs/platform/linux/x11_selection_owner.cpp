@@ -86,6 +86,7 @@ bool SelectionOwner::lend(std::shared_ptr<X11Loan> const& loan, Content const& t
     auto const is_current = [&](X11Loan::Saved const& saved) { return at(saved.place).sequence == saved.sequence; };
     if (!std::ranges::all_of(loan->saved, is_current))
         return false;
+    loan->text = text;
     for (auto const& saved : loan->saved) {
         // If somebody copies at this very moment, the server refuses: their time is later.
         if (!own(at(saved.place), text, loan, time)) {
@@ -96,10 +97,15 @@ bool SelectionOwner::lend(std::shared_ptr<X11Loan> const& loan, Content const& t
     return true;
 }
 
-bool SelectionOwner::is_lent(std::shared_ptr<X11Loan> const& loan)
+bool SelectionOwner::expect_paste(std::shared_ptr<X11Loan> const& loan)
 {
     server_time();
-    return std::ranges::all_of(loan->saved, [&](X11Loan::Saved const& saved) { return at(saved.place).loan == loan; });
+    if (!std::ranges::all_of(loan->saved, [&](X11Loan::Saved const& saved) { return at(saved.place).loan == loan; }))
+        return false;
+    loan->target = find_x11_target(m_connection);
+    std::lock_guard const lock { loan->mutex };
+    loan->watch.expect_paste(focused_program());
+    return true;
 }
 
 void SelectionOwner::put_back(std::shared_ptr<X11Loan> const& loan)
@@ -108,6 +114,20 @@ void SelectionOwner::put_back(std::shared_ptr<X11Loan> const& loan)
     for (auto const& saved : loan->saved)
         if (at(saved.place).loan == loan)
             own(at(saved.place), saved.content, {}, time);
+}
+
+void SelectionOwner::begin_delayed_paste(std::shared_ptr<X11Loan> const& loan)
+{
+    m_delayed.push_back(loan);
+    put_back(loan);
+}
+
+bool SelectionOwner::focused_program_delays_paste() const
+{
+    return !m_delayed.empty() && std::ranges::any_of(m_delayed, [program = focused_program()](auto const& loan) {
+        std::lock_guard const lock { loan->mutex };
+        return loan->watch.focused_program() == program;
+    });
 }
 
 bool SelectionOwner::write(Content const& content)
@@ -180,7 +200,8 @@ xcb_window_t SelectionOwner::owner_of(xcb_atom_t selection) const
 bool SelectionOwner::own(
     Selection& selection, Content const& content, std::shared_ptr<X11Loan> const& loan, xcb_timestamp_t time)
 {
-    auto const owner = content->is_empty() ? xcb_window_t { XCB_NONE } : m_window;
+    // Nobody would ask for a delayed text where nothing lies.
+    auto const owner = content->is_empty() && m_delayed.empty() ? xcb_window_t { XCB_NONE } : m_window;
     xcb_set_selection_owner(m_connection, owner, selection.name, time);
     if (owner_of(selection.name) != owner)
         return false;
@@ -277,10 +298,26 @@ void SelectionOwner::answer(xcb_selection_request_event_t const& request)
     answer.target = request.target;
     auto const property = request.property ? request.property : request.target; // Old programs name none.
     auto const* const selection = std::ranges::find(m_selections, request.selection, &Selection::name);
-    if (selection != m_selections.end() && selection->content
-        && give(*selection, request.requestor, property, request.target))
-        answer.property = property;
+    if (selection != m_selections.end()) {
+        auto const seen = as_seen_by(request.requestor, *selection);
+        if (seen.content && give(seen, request.requestor, property, request.target))
+            answer.property = property;
+    }
     xcb_send_event(m_connection, false, request.requestor, 0, reinterpret_cast<char const*>(&answer));
+}
+
+SelectionOwner::Selection SelectionOwner::as_seen_by(xcb_window_t window, Selection const& selection) const
+{
+    auto seen = selection;
+    if (!m_delayed.empty())
+        for (auto const program = program_of(window); auto const& loan : m_delayed) {
+            std::lock_guard const lock { loan->mutex };
+            if (loan->watch.focused_program() != program)
+                continue;
+            seen.content = loan->text;
+            seen.loan = loan;
+        }
+    return seen;
 }
 
 bool SelectionOwner::give(Selection const& selection, xcb_window_t window, xcb_atom_t property, xcb_atom_t format)

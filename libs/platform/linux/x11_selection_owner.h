@@ -1,6 +1,7 @@
 #pragma once
 #include "libs/platform/clipboard.h"
 #include "libs/platform/linux/paste_watch.h"
+#include "libs/platform/linux/x11_question.h"
 #include "libs/platform/linux/x11_selection.h"
 
 #include <condition_variable>
@@ -30,6 +31,8 @@ struct X11Loan {
     };
     Readers const readers;
     std::vector<Saved> saved; // what the text replaces
+    std::shared_ptr<SelectionContent const> text;
+    X11Target target; // once a paste is expected
 
     std::mutex mutex; // for the rest
     std::condition_variable_any changed;
@@ -58,10 +61,14 @@ public:
     // Puts the text in all places where something was saved. False if anybody has copied since: nothing has changed
     // then.
     bool lend(std::shared_ptr<X11Loan> const&, Content const& text);
-    // Whether it is still that text that programs paste.
-    bool is_lent(std::shared_ptr<X11Loan> const&);
+    // Notes who is about to paste. False if somebody has copied something else.
+    bool expect_paste(std::shared_ptr<X11Loan> const&);
     // Except where somebody has copied something else.
     void put_back(std::shared_ptr<X11Loan> const&);
+    // The same, but the program that was to paste the text still gets it.
+    void begin_delayed_paste(std::shared_ptr<X11Loan> const&);
+    void end_delayed_paste(std::shared_ptr<X11Loan> const& loan) { std::erase(m_delayed, loan); }
+    bool focused_program_delays_paste() const;
     // On the clipboard, for good.
     bool write(Content const&);
 
@@ -92,6 +99,7 @@ private:
 
     Selection& at(X11Place place) { return m_selections[static_cast<std::size_t>(place)]; }
     std::uint32_t program_of(xcb_window_t) const;
+    Selection as_seen_by(xcb_window_t, Selection const&) const;
     xcb_window_t owner_of(xcb_atom_t selection) const;
     bool own(Selection&, Content const&, std::shared_ptr<X11Loan> const&, xcb_timestamp_t);
     xcb_timestamp_t server_time();
@@ -121,6 +129,7 @@ private:
     std::array<xcb_atom_t, text_formats.size()> m_text_formats;
     std::array<Selection, 2> m_selections; // by X11Place
     std::list<Transfer> m_transfers;
+    std::vector<std::shared_ptr<X11Loan>> m_delayed; // for programs that hang
 };
 
 }

@@ -143,6 +143,8 @@ TEST(Paste, BringsTheTextByEachMethodAndSaysHowItWent)
                 dictation.field->is_terminal = true;
             },
             pasted, failed, { NoticeCode::PasteIgnoredByTerminal } },
+        { "an application that hangs, and pastes when it goes on", by(CtrlV),
+            [](Dictation& dictation) { dictation.field->hangs = true; }, pasted, failed, { NoticeCode::PasteDelayed } },
         { "nobody takes it, and the history hasn't got it",
             [](AppSettings& settings) { settings.history_paused = true; },
             [](Dictation& dictation) { dictation.field->takes_pastes = false; },
