@@ -4,11 +4,12 @@
  *
  *     http://localhost:1420/?theme=dark&experimental_enabled=true&language=ar&os=macos&refuse=change_vad_backend_setting
  *
+ * `desktop=none` is one that has no shortcuts for programs, and `desktop=taps&questions=gnome` Debian 12's: see `ShortcutService`.
  * `locked` in it is a file that is being transcribed, which keeps the model. In the overlay it plays one state:
  *
  *     http://localhost:1420/src/overlay/?state=streaming&theme=dark&position=top&language=ar
  */
-import type { AvailableAccelerators, KeyboardDiagnosticReport, Notice, ReaderStatus } from "../src/bindings";
+import type { AvailableAccelerators, KeyboardDiagnosticReport, Notice, ReaderStatus, ShortcutService } from "../src/bindings";
 import { historyAnswers } from "./history";
 import { modelCommands, transcribe } from "./models";
 import { settings } from "./settings";
@@ -90,11 +91,17 @@ const answers: Record<string, (args: any) => unknown> = {
       duration_ms: 10_000,
     };
   },
+  get_shortcut_service: (): ShortcutService => ({
+    desktop: (address.get("desktop") ?? "not_needed") as ShortcutService["desktop"],
+    questions: (address.get("questions") ?? "none") as ShortcutService["questions"],
+    has_cancel_key: address.get("desktop") !== "none",
+    command: "/home/somebody/sorvek/build/sorvek --toggle-transcription",
+  }),
   get_app_dir_path: () => "/home/somebody/.local/share/dev.sorvek.Sorvek",
   get_log_dir_path: () => "/home/somebody/.local/state/dev.sorvek.Sorvek/logs",
   get_active_notices: () => [],
   "app|version": () => "1.0.0",
-  "tray|get_by_id": ({ id }) => id,
+  "tray|get_by_id": ({ id }) => (address.get("questions")?.startsWith("gnome") ? null : id),
   ...modelCommands(settings, emit),
   get_windows_microphone_permission_status: () => ({ supported: true, overall_access: "allowed" }),
   get_reader_status: () => reader,

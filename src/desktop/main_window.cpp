@@ -2,7 +2,6 @@
 
 #include "libs/base/text.h"
 #include "libs/shell/shell.h"
-#include "libs/shell/tray_icon.h"
 #include "libs/shell/windows.h"
 #include "src/shortcut/shortcut_keeper.h"
 #include "src/start/cli.h"
@@ -58,9 +57,8 @@ void handle_close_request(Shell& shell, std::string_view label)
 {
     if (label == "main")
         give_shortcuts_back(shell);
-    // Where no panel shows the icon, nothing else would be left to end the program with.
-    auto const icon = shell.find<TrayIcon>();
-    if (label == "main" && !(tray_icon_enabled(shell) && icon && icon->is_shown()))
+    // Also where no panel shows the icon, dictation goes on: the window has a button that ends the program there.
+    if (label == "main" && !tray_icon_enabled(shell))
         shell.request_exit(0);
     else if (auto const windows = shell.find<Windows>())
         windows->hide(label);

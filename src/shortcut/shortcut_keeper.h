@@ -1,8 +1,11 @@
 #pragma once
+#include "src/shortcut/desktop_keys.h"
 #include "src/shortcut/shortcut_rules.h"
-#include "src/shortcut/tarvo_keys.h"
 
 namespace sorvek {
+
+// What the desktop's own settings can start in place of a shortcut: it begins and ends a dictation.
+std::string dictation_command();
 
 // Keeps the program's shortcuts in force, with whichever `keyboard_implementation` the user has chosen: those of the
 // settings all the time, others for a moment. The shell manages one.
@@ -33,6 +36,8 @@ public:
 
     // Who hears what the settings choose, on this desktop.
     Hearer hearer() const;
+    // The keys that the user has to press for a binding of the settings: see DesktopKeys.
+    std::string keys_in_force(ShortcutBinding const&) const;
     // Hands all shortcuts over, resets those that the new implementation can't serve, and stores both. Returns the ids
     // of those that were reset. If it can't be had, the old one stays. Ends a suspension.
     Result<std::vector<std::string>> change_keyboard_implementation(KeyboardImplementation);
@@ -44,6 +49,7 @@ public:
         std::function<void(KeyEvent const&)> on_key = {}, Clock::duration limit = std::chrono::minutes { 1 });
     // Puts in force what the settings say by now. Does nothing without a suspension.
     void resume_all_shortcuts();
+    bool are_suspended() const { return m_suspension != nullptr; }
     // Whether a suspension has got an `on_key`.
     bool is_recording_keys() const;
     // Without the program's own key hook there are no keys to get.
@@ -58,12 +64,14 @@ private:
     // Calls on_failure(binding, error) for those that can't be had.
     void put_all_in_force(AppSettings const&, auto const& on_failure);
     Result<> put_momentary_in_force(ShortcutBinding const&, Hearer);
+    void tell_desktop_of_momentary();
     void await_silence();
 
     Shell& m_shell;
     ShortcutListener m_listener; // Empty before the start.
     std::unique_ptr<TarvoKeysState> m_hook;
-    std::unique_ptr<ShortcutImplementation> m_desktop;
+    std::unique_ptr<DesktopKeys>
+        m_desktop; // Where there are DesktopShortcuts, also if the hook hears the lasting ones.
 
     std::mutex m_mutex;                                 // Held for each change, and for the whole of a handover.
     std::map<std::string, ShortcutBinding> m_momentary; // what hold() has put in force, by id

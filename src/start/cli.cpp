@@ -38,6 +38,9 @@ namespace {
         { "toggle-post-process", 0, "", &CliArgs::toggle_post_process,
             "Toggle transcription with post-processing on/off (sent to the running instance, or starts recording once "
             "Tarvo has launched)" },
+        { "read-aloud", 0, "", &CliArgs::read_aloud,
+            "Read the selected text aloud, or pause (sent to the running instance; does nothing if Tarvo isn't running "
+            "yet)" },
         { "cancel", 0, "", &CliArgs::cancel,
             "Cancel the current operation (sent to the running instance; does nothing if Tarvo isn't running yet)" },
         { "debug", 0, "", &CliArgs::debug, "Enable debug mode with verbose logging" },

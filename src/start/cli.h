@@ -14,7 +14,8 @@ struct CliArgs {
     bool no_tray = false;
     bool toggle_transcription = false;
     bool toggle_post_process = false;
-    bool cancel = false; // Acts only when a second start hands it to the running program.
+    bool read_aloud = false; // It and the next act only when a second start hands them to the running program.
+    bool cancel = false;
     bool debug = false;
     std::optional<std::filesystem::path> transcribe_file {};
     std::optional<std::string> model {};

@@ -4,7 +4,9 @@ import { Trans, useTranslation } from "react-i18next";
 import { commands, events } from "../bindings";
 import { Button } from "../controls/button";
 import { CaptureButton, capturePrompt, Keycaps, KeysInProgress } from "../controls/keycaps";
+import { DesktopCommand, useNeedsCommand } from "../controls/desktop_command";
 import { useShortcutCapture } from "../controls/shortcut_capture";
+import { useCanHold, useShortcutService } from "../settings/shortcut_service";
 import { useSettings } from "../settings/store";
 import { firstScene, play, sampleFor, type Scene, scripts, stillMs, stillScene } from "./demo_script";
 import { AppWindow, prefersStillness, RecordingPill, Taskbar } from "./drawings";
@@ -30,6 +32,8 @@ export function DemoScreen({ progress, ready, downloadFailed, banner, onRetry, o
   const { t } = useTranslation();
   const hotkey = useHotkey();
   const preview = useOnboarding((state) => state.preview);
+  const canHold = useCanHold();
+  const needsCommand = useNeedsCommand();
   const nextMode = useRef<Lesson>("hold");
   const capture = useShortcutCapture({
     id: "transcribe",
@@ -37,8 +41,8 @@ export function DemoScreen({ progress, ready, downloadFailed, banner, onRetry, o
     escapeCancels: true,
     onDone: () => (nextMode.current = "hold"),
   });
-  const scene = useScene(capture.isCapturing, nextMode);
-  useEffect(() => void initialize(commands.initializeShortcuts), []);
+  const scene = useScene(capture.isCapturing, nextMode, canHold);
+  useInitialShortcuts();
   useEffect(() => {
     // Who does at once what is shown here would dictate into nothing.
     if (ready) return events.recordingStateEvent.listen(({ payload: { phase } }) => phase === "started" && onContinue(true));
@@ -72,31 +76,46 @@ export function DemoScreen({ progress, ready, downloadFailed, banner, onRetry, o
       }
     >
       <Laptop scene={scene} hotkey={hotkey} isDimmed={capture.isCapturing} />
-      <CaptureButton
-        onClick={(event) => {
-          if (event.detail > 0) event.currentTarget.blur(); // With the keyboard, the user goes on from here.
-          onShortcut();
-        }}
-        className="group mx-auto mt-3 flex flex-wrap items-center justify-center gap-x-3 gap-y-1 rounded-control px-3 py-1 text-sm hover:bg-wash"
-      >
-        {t("onboarding.demo.yourShortcut")}
-        {capture.isCapturing ? <KeysInProgress partial={capture.partial} /> : <Keycaps hotkey={hotkey} state="lift" />}
-        <span className="text-logo-primary underline underline-offset-2">
-          {t(`onboarding.demo.${capture.isCapturing ? "cancel" : "change"}`)}
-        </span>
-      </CaptureButton>
+      {needsCommand ? (
+        <div className="mx-auto mt-3 text-center">
+          <DesktopCommand />
+        </div>
+      ) : (
+        <CaptureButton
+          onClick={(event) => {
+            if (event.detail > 0) event.currentTarget.blur(); // With the keyboard, the user goes on from here.
+            onShortcut();
+          }}
+          className="group mx-auto mt-3 flex flex-wrap items-center justify-center gap-x-3 gap-y-1 rounded-control px-3 py-1 text-sm hover:bg-wash"
+        >
+          {t("onboarding.demo.yourShortcut")}
+          {capture.isCapturing ? <KeysInProgress partial={capture.partial} /> : <Keycaps hotkey={hotkey} state="lift" />}
+          <span className="text-logo-primary underline underline-offset-2">
+            {t(`onboarding.demo.${capture.isCapturing ? "cancel" : "change"}`)}
+          </span>
+        </CaptureButton>
+      )}
+      <ShortcutQuestion />
     </OnboardingScreen>
   );
 }
 
+/** Some desktops ask the user as soon as a program wants a shortcut. */
+function ShortcutQuestion() {
+  const { t } = useTranslation();
+  const isAsked = useShortcutService(({ questions }) => questions === "gnome_and_shortcuts");
+  return isAsked && <p className="text-center text-small leading-5 text-ink-2">{t("onboarding.desktop.allowShortcut")}</p>;
+}
+
 /** Plays both ways of dictating in turn, beginning with `nextMode`. Nothing moves while nobody can see it. */
-function useScene(isPaused: boolean, nextMode: { current: Lesson }): Scene {
+function useScene(isPaused: boolean, nextMode: { current: Lesson }, canHold: boolean): Scene {
   const [scene, setScene] = useState(() => firstScene(nextMode.current));
   const isHidden = useSyncExternalStore(followVisibility, () => document.hidden);
   useEffect(() => {
     let timers: number[] = [];
     const after = (ms: number, act: () => void) => timers.push(window.setTimeout(act, ms));
-    const begin = (mode: Lesson) => {
+    const begin = (wanted: Lesson) => {
+      const mode = canHold ? wanted : "tap";
       const { moments, ms } = scripts[mode];
       const isStill = prefersStillness();
       timers = [];
@@ -108,7 +127,7 @@ function useScene(isPaused: boolean, nextMode: { current: Lesson }): Scene {
     if (isPaused) setScene(firstScene(nextMode.current));
     else if (!isHidden) begin(nextMode.current);
     return () => timers.forEach((timer) => window.clearTimeout(timer));
-  }, [isPaused, isHidden]);
+  }, [isPaused, isHidden, canHold]);
   return scene;
 }
 
@@ -186,6 +205,12 @@ function Pointer({ to, clicks }: { to: Scene["pointer"]; clicks: number }) {
 
 /** The keys of the shortcut that dictates. */
 export const useHotkey = () => useSettings(({ bindings }) => bindings.transcribe?.current_binding ?? "");
+
+/** Asked again when the desktop has answered: it may hear more than the program does. */
+export function useInitialShortcuts() {
+  const desktop = useShortcutService((service) => service.desktop);
+  useEffect(() => void initialize(commands.initializeShortcuts), [desktop]);
+}
 
 /** The program registers its shortcuts only once a page asks for it. */
 export async function initialize(ask: typeof commands.initializeShortcuts | typeof commands.initializeInputSimulator) {

@@ -1,25 +1,22 @@
 /** What was set up, beside the program's icon in the panel. */
-import { type ReactNode, useEffect, useId, useRef, useState } from "react";
+import { type ReactNode, useEffect, useId, useRef } from "react";
 import { Trans, useTranslation } from "react-i18next";
-import { host, invoke } from "../bridge";
+import { host } from "../bridge";
 import { CaptureButton, formatShortcut, Keycaps, KeysInProgress } from "../controls/keycaps";
 import type { useShortcutCapture } from "../controls/shortcut_capture";
 import { ChevronRight, Icon } from "../icons";
 import { joinLanguageNames } from "../models/language_names";
+import { useCanHold } from "../settings/shortcut_service";
+import { useIsInTray } from "../settings/tray";
 import { TrayGlyph } from "./drawings";
 import { setOnboarding, type Step, useOnboarding } from "./state";
 
 /** Where the user finds the program from now on. */
 export function DoneSubtitle({ hotkey }: { hotkey: string }) {
-  const [isInTray, setIsInTray] = useState(true);
-  useEffect(() => {
-    invoke<string | null>("tray|get_by_id", { id: "tray" }).then(
-      (icon) => setIsInTray(icon !== null),
-      (error) => console.error("Failed to look for the tray icon:", error),
-    );
-  }, []);
-  const place = !isInTray ? "subWindow" : host.osType === "macos" ? "subMac" : "subTray";
-  return <Trans i18nKey={`onboarding.done.${place}`} components={{ keys: <Keycaps hotkey={hotkey} size="line" /> }} />;
+  const isInTray = useIsInTray();
+  const canHold = useCanHold();
+  const place = !isInTray ? "subWindow" : !canHold ? "sub" : host.osType === "macos" ? "subMac" : "subTray";
+  return <Trans i18nKey={`onboarding.done.${place}${canHold ? "" : "Tap"}`} components={{ keys: <Keycaps hotkey={hotkey} size="line" /> }} />;
 }
 
 interface DonePanelProps {

@@ -166,9 +166,10 @@ function WorkingRow({ label }: { label: string }) {
 
 function CancelButton() {
   const { t } = useTranslation();
+  const hasKey = useOverlay((state) => state.hasCancelKey);
   return (
-    <button className="sx" aria-label={t("tray.cancel")} onClick={() => void commands.cancelOperation()}>
-      <Icon of={X} size={9} strokeWidth={4} />
+    <button className={`sx ${hasKey ? "" : "slabelled"}`} aria-label={t("tray.cancel")} onClick={() => void commands.cancelOperation()}>
+      {hasKey ? <Icon of={X} size={9} strokeWidth={4} /> : t("tray.cancel")}
     </button>
   );
 }

@@ -32,10 +32,12 @@ function reportTimeUp(ticket: number | undefined, ms: number) {
 
 /** The card appears in the language and at the edge that the user chose meanwhile. */
 async function readSettings(ticket: number) {
+  const asked = commands.getShortcutService().catch(() => undefined);
   await syncLanguageFromSettings();
   const settings = await commands.getAppSettings().catch(() => undefined);
+  const service = await asked;
   const position = settings?.status === "ok" ? (settings.data.overlay_position === "top" ? "top" : "bottom") : undefined;
-  dispatch({ type: "settingsRead", ticket, position });
+  dispatch({ type: "settingsRead", ticket, position, hasCancelKey: service?.has_cancel_key });
 }
 
 /** The program alone decides what the card shows. */

@@ -35,29 +35,24 @@ TEST(MainWindow, ShowsAtStart)
     }
 }
 
-TEST(MainWindow, HidesOnlyWhereTheProgramCanStillBeEnded)
+TEST(MainWindow, EndsTheProgramOnlyForWhoWantsNoIcon)
 {
     struct Case {
         std::string_view label;
-        bool no_tray, show_tray_icon, has_panel, ends;
+        bool no_tray, show_tray_icon, ends;
     };
     Case const cases[] = {
-        { "main", false, true, true, false },
-        { "main", false, true, false, true },
-        { "main", false, false, true, true },
-        { "main", true, true, true, true },
-        { "recording_overlay", true, false, false, false },
+        { "main", false, true, false },
+        { "main", false, false, true },
+        { "main", true, true, true },
+        { "recording_overlay", true, false, false },
     };
     for (auto const& c : cases) {
         Shell shell;
         shell.manage(fake_settings_store());
         shell.manage(std::make_shared<CliArgs>(CliArgs { .no_tray = c.no_tray }));
         auto const windows = std::make_shared<FakeWindows>();
-        auto const icon = std::make_shared<FakeTrayIcon>();
         shell.manage<Windows>(windows);
-        shell.manage<TrayIcon>(icon);
-        icon->is_visible = true;
-        icon->has_panel = c.has_panel;
         windows->show(c.label);
         update_settings(shell, [&](AppSettings& settings) { settings.show_tray_icon = c.show_tray_icon; });
         auto const code = shell.run([&] {

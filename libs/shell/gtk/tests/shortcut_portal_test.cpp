@@ -27,6 +27,9 @@ namespace {
                 <arg type="o" direction="in"/><arg type="a(sa{sv})" direction="in"/><arg type="s" direction="in"/>
                 <arg type="a{sv}" direction="in"/><arg type="o" direction="out"/>
             </method>
+            <method name="ListShortcuts">
+                <arg type="o" direction="in"/><arg type="a{sv}" direction="in"/><arg type="o" direction="out"/>
+            </method>
             <property name="version" type="u" access="read"/>
         </interface>
         <interface name="org.freedesktop.host.portal.Registry">
@@ -68,7 +71,9 @@ namespace {
         }
 
         std::string asked;
-        guint32 answer = 0; // 1: the user declines.
+        bool is_declined = false; // by the user
+        // As `a(sa{sv})`: what the desktop has from an earlier time, and what it answers to new ones.
+        char const *known = "[]", *given = "[]";
 
     private:
         static constexpr auto session_path = "/org/freedesktop/portal/desktop/session/sorvek";
@@ -94,7 +99,7 @@ namespace {
             portal.asked += fmt::format("{} ", method);
             if (name == "BindShortcuts" || (portal.m_is_old && name == "CreateSession"))
                 portal.asked += fmt::format("{} ", printed.get());
-            if (name != "BindShortcuts" && name != "CreateSession")
+            if (name != "BindShortcuts" && name != "CreateSession" && name != "ListShortcuts")
                 return g_dbus_method_invocation_return_value(call, nullptr);
 
             GlibPtr<GVariant> const options { g_variant_get_child_value(
@@ -110,10 +115,12 @@ namespace {
             g_variant_builder_init(&results, G_VARIANT_TYPE_VARDICT);
             if (name == "CreateSession")
                 g_variant_builder_add(&results, "{sv}", "session_handle", g_variant_new_string(session_path));
-            if (name == "BindShortcuts" || portal.m_is_old)
-                g_variant_builder_add(&results, "{sv}", "shortcuts", g_variant_new("a(sa{sv})", nullptr));
+            if (auto const* const list = name == "ListShortcuts" ? portal.known : portal.given;
+                portal.m_is_old || (name != "CreateSession" && !(name == "BindShortcuts" && portal.is_declined)))
+                g_variant_builder_add(&results, "{sv}", "shortcuts",
+                    g_variant_parse(G_VARIANT_TYPE("a(sa{sv})"), list, nullptr, nullptr, nullptr));
             g_dbus_connection_emit_signal(portal.m_bus.get(), sender, request.c_str(), "org.freedesktop.portal.Request",
-                "Response", g_variant_new("(ua{sv})", name == "BindShortcuts" ? portal.answer : 0, &results), nullptr);
+                "Response", g_variant_new("(ua{sv})", portal.is_declined, &results), nullptr);
         }
 
         bool const m_is_old; // It takes the shortcuts with CreateSession.
@@ -134,12 +141,16 @@ namespace {
         ~Portal() override { set_log_sinks({}); }
         std::unique_ptr<ShortcutPortal> open()
         {
-            auto portal = std::make_unique<ShortcutPortal>("/bin/true");
-            portal->listen([this](std::string const& id, bool is_pressed) { heard += (is_pressed ? "+" : "-") + id; });
-            return portal;
+            return std::make_unique<ShortcutPortal>("/bin/true",
+                ShortcutPortal::Handlers {
+                    .on_answer = [this](bool is_there) { answer = is_there; },
+                    .on_press = [this](auto& id, bool is_pressed) { heard += (is_pressed ? "+" : "-") + id; },
+                    .on_keys = [this](auto& id, auto& keys) { told += fmt::format("{}={}, ", id, keys.words); },
+                });
         }
         std::shared_ptr<Warnings> const warnings = std::make_shared<Warnings>();
-        std::string heard;
+        std::optional<bool> answer;
+        std::string heard, told;
         DesktopShortcuts::Shortcut const f9 { "F9", "Transcribe", { {}, Key::F9 } };
         DesktopShortcuts::Shortcut const read { "Read", "Read Aloud", { Modifiers::CTRL_LEFT, Key::PageUp } };
     };
@@ -152,7 +163,7 @@ namespace {
         portal->set({ f9, read }); // One session for both.
         turn_until([&] { return desktop.asked.ends_with("] "); });
         EXPECT_EQ(desktop.asked,
-            "Register CreateSession BindShortcuts "
+            "Register CreateSession ListShortcuts BindShortcuts "
             "[('F9', {'description': <'Transcribe'>, 'preferred_trigger': <'F9'>}), "
             "('Read', {'description': <'Read Aloud'>, 'preferred_trigger': <'CTRL+Page_Up'>})] ");
         turn_until([&] { return !warnings->text.empty(); }); // The answer names no keys.
@@ -164,13 +175,33 @@ namespace {
 
         // What is held counts as released once its session ends.
         desktop.asked.clear();
-        desktop.answer = 1;
+        desktop.is_declined = true;
         portal->set({ read });
         turn_until([&] { return desktop.asked.ends_with("] "); });
-        EXPECT_TRUE(desktop.asked.starts_with("Close CreateSession BindShortcuts [('Read'")) << desktop.asked;
+        EXPECT_TRUE(desktop.asked.starts_with("Close CreateSession ListShortcuts BindShortcuts [('Read'"))
+            << desktop.asked;
         EXPECT_EQ(heard, "+F9-F9+F9-F9");
         turn_until([&] { return !warnings->text.empty(); });
         EXPECT_EQ(warnings->text, "The user or the desktop has declined the shortcuts for Read Aloud");
+
+        portal->set({ read }); // The user wants it after all.
+        turn_until([&] {
+            return std::string_view { desktop.asked }.ends_with("] ")
+                && desktop.asked.find("Close", 1) != desktop.asked.npos;
+        });
+    }
+
+    TEST_F(Portal, AsksNobodyAboutWhatTheDesktopHas)
+    {
+        FakePortal desktop;
+        desktop.known = "[('F9', {'trigger_description': <'Press <alt>d'>})]";
+        desktop.is_declined = true; // So GNOME 48 answers, though the shortcuts are there.
+        auto const portal = open();
+        portal->set({ f9 });
+        turn_until([&] { return !told.empty(); });
+        EXPECT_EQ(told, "F9=Press <alt>d, ");
+        EXPECT_EQ(desktop.asked, "Register CreateSession ListShortcuts ");
+        EXPECT_EQ(warnings->text, "");
     }
 
     TEST_F(Portal, GetsItsShortcutsAgainWhenItComesBack)
@@ -194,11 +225,8 @@ namespace {
     TEST_F(Portal, IsMissed)
     {
         auto const portal = open();
-        EXPECT_TRUE(portal->check());
-        turn_until([&] { return !portal->check(); });
-        EXPECT_EQ(portal->check().error().message,
-            "This desktop offers programs no shortcuts. Bind \"sorvek --toggle-transcription\" to a key in its "
-            "settings.");
+        turn_until([&] { return answer.has_value(); });
+        EXPECT_FALSE(*answer);
     }
 
 }

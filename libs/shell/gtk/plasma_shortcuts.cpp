@@ -1,0 +1,119 @@
+#include "libs/shell/gtk/plasma_shortcuts.h"
+
+#include "libs/base/log.h"
+#include "libs/platform/linux/glib_subscriptions.h"
+#include "libs/shell/gtk/glib.h"
+#include "libs/shell/gtk/key_names.h"
+#include "libs/shell/gtk/session_bus.h"
+
+#include <charconv>
+#include <cstdlib>
+
+#include <fmt/format.h>
+
+namespace sorvek {
+
+namespace {
+    constexpr auto log_target = "tarvo_app_lib::shortcut";
+    constexpr auto service = "org.kde.kglobalaccel";
+    constexpr auto component = "sorvek-held";
+    constexpr auto component_path = "/component/sorvek_held";
+    constexpr std::size_t most_held = 2; // Escape, and the same with the modifiers that the user holds
+
+    // Calls on one connection are carried out in their order: nobody waits for an answer.
+    void call(void* bus, char const* method, GVariant* arguments)
+    {
+        g_dbus_connection_call(G_DBUS_CONNECTION(bus), service, "/kglobalaccel", "org.kde.KGlobalAccel", method,
+            arguments, nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr, nullptr);
+    }
+
+    std::string last_will()
+    {
+        std::string command;
+        for (std::size_t i = 0; i < most_held; ++i)
+            command += fmt::format("dbus-send --session --dest={} /kglobalaccel org.kde.KGlobalAccel.unregister "
+                                   "string:{} string:{}; ",
+                service, component, i);
+        return command;
+    }
+}
+
+PlasmaShortcuts::PlasmaShortcuts(OnPress on_press)
+    : m_on_press(std::move(on_press))
+    , m_last_will(last_will())
+{
+    m_bus_request = get_session_bus([this](GDBusConnection* bus) {
+        if (bus)
+            follow(bus);
+    });
+}
+
+PlasmaShortcuts::~PlasmaShortcuts()
+{
+    hold({});
+    if (m_bus)
+        g_dbus_connection_flush_sync(G_DBUS_CONNECTION(m_bus.get()), nullptr, nullptr);
+}
+
+bool PlasmaShortcuts::are_there()
+{
+    auto const* const desktop = std::getenv("XDG_CURRENT_DESKTOP");
+    return desktop && std::string_view { desktop }.contains("KDE");
+}
+
+void PlasmaShortcuts::follow(GDBusConnection* bus)
+{
+    m_bus = share(bus);
+    auto const on_signal = [](GDBusConnection*, char const*, char const*, char const*, char const* signal,
+                               GVariant* values, void* data) {
+        auto const& self = *static_cast<PlasmaShortcuts*>(data);
+        char const* action = "";
+        g_variant_get_child(values, 1, "&s", &action);
+        std::string_view const text = action;
+        std::size_t number = 0;
+        std::from_chars(text.begin(), text.end(), number);
+        if (number < self.m_held.size())
+            self.m_on_press(
+                std::string { self.m_held[number].id }, std::string_view { signal } == "globalShortcutPressed");
+    };
+    m_signals
+        = subscribe(bus, { service, component_path, "org.kde.kglobalaccel.Component", nullptr }, +on_signal, this);
+    for (std::size_t i = 0; i < most_held; ++i) // The computer may have lost its power during a dictation.
+        give_back(i);
+}
+
+void PlasmaShortcuts::hold(std::vector<DesktopShortcuts::Shortcut> shortcuts)
+{
+    std::erase_if(shortcuts, [](auto const& shortcut) { return qt_key(shortcut.hotkey) == 0; });
+    shortcuts.resize(std::min(shortcuts.size(), most_held));
+    if (!m_bus || shortcuts == m_held)
+        return;
+    if (auto const made = m_last_will.make(); !made) {
+        log_warn(log_target, "Escape stays with the applications: {}", made.error().full_text());
+        return;
+    }
+    for (std::size_t i = 0; i < m_held.size(); ++i)
+        give_back(i);
+    m_held = std::move(shortcuts);
+    for (std::size_t i = 0; i < m_held.size(); ++i)
+        take(i, m_held[i]);
+}
+
+void PlasmaShortcuts::take(std::size_t number, DesktopShortcuts::Shortcut const& shortcut)
+{
+    auto const action = std::to_string(number);
+    char const* const names[] = { component, action.c_str(), "Sorvek", shortcut.name.c_str() };
+    auto const id = [&] { return g_variant_new_strv(names, std::size(names)); };
+    constexpr guint32 is_present = 2;
+    constexpr guint32 not_those_of_last_time = 4;
+    call(m_bus.get(), "doRegister", g_variant_new("(@as)", id()));
+    auto const key = g_variant_new_parsed("[([%i, 0, 0, 0],)]", static_cast<gint32>(qt_key(shortcut.hotkey)));
+    call(m_bus.get(), "setShortcutKeys", g_variant_new("(@as@a(ai)u)", id(), key, is_present | not_those_of_last_time));
+}
+
+void PlasmaShortcuts::give_back(std::size_t number)
+{
+    call(m_bus.get(), "unregister", g_variant_new("(ss)", component, std::to_string(number).c_str()));
+}
+
+}

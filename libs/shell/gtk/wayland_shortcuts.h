@@ -1,0 +1,33 @@
+#pragma once
+#include "libs/shell/gtk/gnome_shortcuts.h"
+#include "libs/shell/gtk/plasma_shortcuts.h"
+#include "libs/shell/gtk/shortcut_portal.h"
+
+namespace sorvek {
+
+// The shortcuts of a Wayland session: those of the desktop's portal, or of GNOME's keyboard settings.
+class WaylandShortcuts final : public DesktopShortcuts {
+public:
+    explicit WaylandShortcuts(std::filesystem::path const& program);
+
+    Service service() const override { return m_service; }
+    Questions questions() const override;
+    void set(std::vector<Shortcut>) override;
+    void hold(std::vector<Shortcut>) override;
+    // Plasma itself has Ctrl+Super+Escape.
+    bool can_hold() const override { return m_gnome.has_value(); }
+    void listen(Listener listener) override { m_listener = std::move(listener); }
+
+private:
+    void on_answer(bool is_portal_there);
+    void on_keys(std::string const& id, Keys const&);
+
+    Service m_service = Service::Unknown;
+    Listener m_listener;
+    std::vector<Shortcut> m_wanted;
+    std::optional<GnomeShortcuts> m_gnome; // GNOME before 48 has no portal for them.
+    std::optional<PlasmaShortcuts> m_plasma;
+    ShortcutPortal m_portal;
+};
+
+}
