@@ -1,4 +1,5 @@
-// Delivers a text as if it had been dictated, to whatever has the focus, and prints the outcome: typed or failed.
+// Delivers a text as if it had been dictated, to whatever has the focus, and prints "typed", or the code of the
+// notice that says what went wrong.
 //
 //     paste_probe 'hello there'
 //     paste_probe --set paste_method=direct --set auto_submit=true hello
@@ -39,14 +40,15 @@ std::optional<std::string> read_settings(std::span<char*> arguments)
     return json_text<Json>(Json::Object { { "settings", std::move(settings) } });
 }
 
-bool deliver(std::string const& settings, std::string text)
+std::string deliver(std::string const& settings, std::string text)
 {
     auto const settings_file = std::make_shared<FakeDisk>();
     settings_file->text = settings;
     static Shell shell; // It lives on with the clipboard.
     shell.manage(fake_settings_store(settings_file));
+    shell.manage(std::make_shared<NoticeStore>());
     open_input(shell);
-    return shell.run([&] {
+    auto const has_arrived = shell.run([&] {
         auto started = initialize_input_simulator(shell);
         if (started)
             started = start_paste_thread(shell,
@@ -60,6 +62,8 @@ bool deliver(std::string const& settings, std::string text)
             shell.request_exit(1);
         }
     }) == 0;
+    auto const notices = shell.find<NoticeStore>()->notices();
+    return has_arrived ? "typed" : notices.empty() ? "failed" : std::string { enum_name(notices[0].code) };
 }
 
 // Who has copied last, and who has marked text.
@@ -115,8 +119,9 @@ int main(int argc, char** argv)
     set_log_sinks({ console_log_target(STDERR_FILENO, LogFilter { LogLevel::Warn }) });
     auto const display = X11Connection::open();
     auto const owners = display ? selection_owners(*display) : Owners {};
-    char const exit_code = deliver(*settings, argv[argc - 1]) ? 0 : 1;
-    std::puts(exit_code == 0 ? "typed" : "failed");
+    auto const outcome = deliver(*settings, argv[argc - 1]);
+    char const exit_code = outcome == "typed" ? 0 : 1;
+    std::puts(outcome.c_str());
     std::fflush(stdout);
     (void)!write(ends[1], &exit_code, 1);
     if (display)

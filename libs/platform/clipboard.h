@@ -25,8 +25,9 @@ enum class Readers {
 
 enum class PasteOutcome {
     Taken,
+    // Not by the one that had the focus. The user may have gone elsewhere in that moment, if anything has it now.
+    TakenByAnother,
     NotTaken,
-    IgnoredByTerminal, // The keys that make other programs paste mean something else there.
     // The application hangs, and pastes once it goes on. It would get what the user had copied, a password say. So it
     // alone still gets the text after the loan has ended, unless somebody copies something else.
     Delayed,
@@ -69,7 +70,7 @@ public:
     // What the user has marked in the focused application, if that offers it without being asked to copy.
     virtual std::optional<std::string> marked_text() = 0;
     // What the application copies when these keys are pressed. Then the old content is back. Empty if it copies nothing
-    // within 0.7 s. A terminal isn't asked at all: the keys would go to the program that runs in it.
+    // within 0.7 s. Not for terminals: the keys would go to the program that runs in them.
     virtual Result<std::optional<std::string>> copied_text(std::move_only_function<Result<>()> press_copy) = 0;
 
     // At the program's end: what it has put there would go with it, so the desktop gets it, if it keeps such things.

@@ -5,11 +5,15 @@
 
 namespace sorvek {
 
-// Which application gets the user's keys. The desktop's shell manages this.
+// The application that gets the user's keys.
 struct FocusedApplication {
-    // As its menu entry calls it: "Text Editor". Empty if nothing has the focus. Any thread; blocks for some
-    // milliseconds.
-    std::function<std::optional<std::string>()> name;
+    std::string name; // As its menu entry calls it: "Text Editor".
+    bool is_terminal = false;
 };
+
+// Which one it is now. Empty if nothing has the focus, or the desktop tells nobody. Any thread. Blocks for some
+// milliseconds under X11, and for up to half a second where windows have to be asked: no text may wait for it. The
+// desktop's shell manages this.
+using FindFocusedApplication = std::function<std::optional<FocusedApplication>()>;
 
 }

@@ -22,8 +22,14 @@ namespace {
     {
         auto const started_at = Clock::now();
         Speech speech;
-        if (auto const focused = shell.find<FocusedApplication>())
-            speech.app_name = focused->name();
+        if (auto const find = shell.find<FindFocusedApplication>()) {
+            auto [answer, app_name] = make_reply<std::string>();
+            speech.app_name = std::move(app_name);
+            shell.spawn([find, answer = std::move(answer)]() mutable {
+                if (auto focused = (*find)())
+                    answer(std::move(focused->name));
+            });
+        }
         auto recorded = recording.finish(cancelled);
         auto& samples = recorded.samples;
         log_debug(log_target, "Recording stopped and samples retrieved in {}, sample count: {}",

@@ -1,4 +1,5 @@
 #pragma once
+#include "libs/base/channel.h"
 #include "src/engine_supervisor/frames.h"
 #include "src/recording/audio_recording_manager.h"
 
@@ -10,7 +11,8 @@ struct Speech {
     std::size_t recorded_length = 0;           // without that silence
     bool is_silent = false;                    // nothing but exact zeros
     std::optional<MicrophoneError> failure {}; // The microphone broke off.
-    std::optional<std::string> app_name {};    // where the user was dictating
+    // Where the user was dictating. The desktop may need a moment to tell, and may never do.
+    std::optional<PendingReply<std::string>> app_name {};
 };
 
 // Listens to the user in one dictation, and tells them by sound that it does.

@@ -3,6 +3,7 @@
 #include "libs/base/log.h"
 #include "libs/base/text.h"
 #include "libs/platform/clipboard.h"
+#include "libs/platform/focused_application.h"
 #include "src/key_presses/key_presses.h"
 #include "src/reader/reader.h"
 
@@ -22,8 +23,11 @@ namespace {
         KeyPresses keys { shell, { .limit = held_keys_limit } };
         if (auto const free = keys.wait_for_free_keys(); !free)
             return std::unexpected(free.error());
+        auto const find = shell.find<FindFocusedApplication>();
+        if (auto const focused = find ? (*find)() : std::nullopt; focused && focused->is_terminal)
+            return clipboard->marked_text(); // What runs there would get the keys.
         auto copied = clipboard->copied_text([&] { return keys.press_copy_chord(); });
-        // Terminals aren't asked to copy, and some programs can't: they offer what is marked all the same.
+        // Some programs can't copy: they offer what is marked all the same.
         return copied && *copied ? copied : clipboard->marked_text();
     }
 }

@@ -22,9 +22,7 @@ struct FakeTextField {
     std::string failing_step;      // fails whenever it comes
     int copies_meanwhile = 0;      // So many times the user copies something while a text lies on the clipboard.
     bool has_latin_letters = true; // the keyboard
-    bool takes_pastes = true;
-    bool is_terminal = false;
-    bool hangs = false;
+    PasteOutcome paste_outcome = PasteOutcome::Taken;
     std::optional<std::string> marked {};
     bool copies_marked = true;
     int held_keys_looks = 0; // So many times the user's shortcut is still seen held.
@@ -114,14 +112,7 @@ private:
             field->step("expect paste");
             return field->copies_meanwhile-- <= 0;
         }
-        PasteOutcome wait_for_paste(Clock::duration, Clock::duration) override
-        {
-            if (field->hangs)
-                return PasteOutcome::Delayed;
-            if (field->takes_pastes)
-                return PasteOutcome::Taken;
-            return field->is_terminal ? PasteOutcome::IgnoredByTerminal : PasteOutcome::NotTaken;
-        }
+        PasteOutcome wait_for_paste(Clock::duration, Clock::duration) override { return field->paste_outcome; }
         std::shared_ptr<FakeTextField> field;
     };
     std::shared_ptr<FakeTextField> m_field;

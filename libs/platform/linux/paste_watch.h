@@ -1,7 +1,9 @@
 #pragma once
 #include "libs/base/clock.h"
 
+#include <condition_variable>
 #include <cstdint>
+#include <mutex>
 #include <optional>
 #include <set>
 
@@ -52,6 +54,17 @@ public:
         if (m_last_read)
             return std::min(*m_last_read + quiet, *m_first_read + std::max(quiet, limit));
         return m_first_question ? *m_first_question + 2 * limit : expected_at + limit;
+    }
+
+    // Waits until then. The lock guards this object, and `changed` tells of whatever was noted here.
+    void wait(std::unique_lock<std::mutex>& lock, std::condition_variable_any& changed, Clock::duration quiet,
+        Clock::duration limit) const
+    {
+        auto const expected_at = Clock::now();
+        for (auto is_over = false; !is_over;) {
+            auto const until = end(expected_at, quiet, limit);
+            is_over = !wait_until(changed, lock, until, {}, [&] { return end(expected_at, quiet, limit) != until; });
+        }
     }
 
     // Some collectors then offer the text themselves. Who pastes it, only they see.

@@ -3,6 +3,7 @@
 #include <stdexcept>
 
 #include <poll.h>
+#include <xcb/res.h>
 
 namespace sorvek {
 
@@ -49,6 +50,20 @@ bool X11Connection::has_window(xcb_window_t window) const
     XcbPointer<xcb_get_window_attributes_reply_t> const reply { xcb_get_window_attributes_reply(
         *this, xcb_get_window_attributes(*this, window), nullptr) };
     return reply != nullptr;
+}
+
+std::uint32_t X11Connection::program_of(xcb_window_t window) const
+{
+    xcb_res_client_id_spec_t const asked { window, XCB_RES_CLIENT_ID_MASK_LOCAL_CLIENT_PID };
+    XcbPointer<xcb_res_query_client_ids_reply_t> reply;
+    if (xcb_get_extension_data(*this, &xcb_res_id)->present) // Else the question would end the connection.
+        reply.reset(xcb_res_query_client_ids_reply(*this, xcb_res_query_client_ids(*this, 1, &asked), nullptr));
+    if (reply && reply->num_ids > 0) {
+        auto const ids = xcb_res_query_client_ids_ids_iterator(reply.get());
+        if (xcb_res_client_id_value_value_length(ids.data) > 0)
+            return *xcb_res_client_id_value_value(ids.data);
+    }
+    return window & ~xcb_get_setup(*this)->resource_id_mask;
 }
 
 xcb_window_t X11Connection::create_window() const

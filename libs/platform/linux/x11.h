@@ -34,6 +34,8 @@ public:
     // A window's property of 32-bit numbers. Empty if it has none.
     std::vector<std::uint32_t> numbers(xcb_window_t, xcb_atom_t property) const;
     bool has_window(xcb_window_t) const;
+    // The process that made it, or its connection if that is elsewhere. Some programs have several connections.
+    std::uint32_t program_of(xcb_window_t) const;
     // One that nobody sees. It hears of changes of its properties.
     xcb_window_t create_window() const;
 

@@ -19,6 +19,7 @@ namespace {
     constexpr auto copy_interval = std::chrono::milliseconds(10);
     // How long a program that doesn't hang may take to answer.
     constexpr auto answer_limit = std::chrono::milliseconds(500);
+    constexpr auto compositor_limit = std::chrono::seconds(2);
     constexpr auto look_interval = std::chrono::seconds(1);
     // One that goes on again begins to paste within the first time, and has read the text after the second one.
     constexpr auto delayed_paste_limit = std::chrono::seconds(2);
@@ -105,9 +106,6 @@ namespace {
 
         Result<std::optional<std::string>> copied_text(std::move_only_function<Result<>()> press_copy) override
         {
-            auto const program = call([](SelectionOwner& owner) { return owner.focused_program(); });
-            if (is_terminal(program.value_or(0)))
-                return std::nullopt;
             Waiting const waiting { *this };
             auto const before = save(X11Place::Clipboard);
             if (auto const pressed = press_copy(); !pressed)
@@ -160,6 +158,7 @@ namespace {
 
             bool expect_paste() override
             {
+                wait_for_compositor();
                 return m_clipboard->call([&](SelectionOwner& owner) { return owner.expect_paste(m_loan); })
                     .value_or(false);
             }
@@ -176,26 +175,28 @@ namespace {
                 auto const& watch = m_loan->watch;
                 if (watch.was_read()) // at the last moment
                     return PasteOutcome::Taken;
-                auto const was_read_by_other = watch.was_read_by_other();
-                auto const program = watch.focused_program().value_or(0);
-                lock.unlock();
-                if (program != 0 && is_terminal(program))
-                    return PasteOutcome::IgnoredByTerminal;
-                return was_read_by_other ? PasteOutcome::Taken : PasteOutcome::NotTaken;
+                return watch.was_read_by_other() ? PasteOutcome::TakenByAnother : PasteOutcome::NotTaken;
             }
 
         private:
+            // GNOME's reads each text at once, to keep a copy, and again for the Wayland window that pastes.
+            void wait_for_compositor() const
+            {
+                auto const compositor = m_clipboard->call([](SelectionOwner& owner) {
+                    auto const program = owner.compositor();
+                    return program == owner.focused_program() ? program : 0;
+                });
+                std::unique_lock lock { m_loan->mutex };
+                if (compositor.value_or(0) != 0)
+                    wait_until(m_loan->changed, lock, Clock::in(compositor_limit), {},
+                        [&] { return m_loan->watch.is_collector(*compositor); });
+            }
+
             bool wait_until_read(Clock::duration quiet, Clock::duration limit) const
             {
-                auto const began_at = Clock::now();
-                auto const& watch = m_loan->watch;
                 std::unique_lock lock { m_loan->mutex };
-                for (auto is_over = false; !is_over;) {
-                    auto const end = watch.end(began_at, quiet, limit);
-                    is_over = !wait_until(
-                        m_loan->changed, lock, end, {}, [&] { return watch.end(began_at, quiet, limit) != end; });
-                }
-                return watch.was_read() || m_loan->is_taken_over;
+                m_loan->watch.wait(lock, m_loan->changed, quiet, limit);
+                return m_loan->watch.was_read() || m_loan->is_taken_over;
             }
 
             // Whether the paste's keys are still in its queue. Not every program tells.

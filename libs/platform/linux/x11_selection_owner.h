@@ -11,9 +11,6 @@
 
 namespace sorvek {
 
-// Whether keys go to what runs inside of this process, as far as that can be told: if not, it counts as a terminal.
-bool is_terminal(std::uint32_t program);
-
 // The two things that X11 programs paste from.
 enum class X11Place : std::uint8_t { Clipboard, MarkedText };
 
@@ -74,6 +71,8 @@ public:
 
     // The program that gets the keys: its process, or its connection if that is elsewhere. 0: there is none.
     std::uint32_t focused_program() const;
+    // Wayland windows paste through it, and it manages X11's windows, too. 0: there is none.
+    std::uint32_t compositor() const;
     bool focused_program_owns(X11Place) const;
     // Blocks for 1 s at most.
     void hand_over();
@@ -98,7 +97,6 @@ private:
     };
 
     Selection& at(X11Place place) { return m_selections[static_cast<std::size_t>(place)]; }
-    std::uint32_t program_of(xcb_window_t) const;
     Selection as_seen_by(xcb_window_t, Selection const&) const;
     xcb_window_t owner_of(xcb_atom_t selection) const;
     bool own(Selection&, Content const&, std::shared_ptr<X11Loan> const&, xcb_timestamp_t);

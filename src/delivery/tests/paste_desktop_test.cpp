@@ -2,6 +2,7 @@
 #include "libs/base/tests/temporary_folder.h"
 #include "libs/base/text.h"
 #include "libs/platform/folders.h"
+#include "libs/platform/linux/focused_application.h"
 #include "libs/platform/linux/x11.h"
 #include "libs/platform/linux/x11_clipboard.h"
 #include "libs/platform/linux/x11_input.h"
@@ -359,7 +360,7 @@ TEST(PasteOnDesktop, FailsWhereNobodyPastes)
     copy_from(folder / "old");
     auto const terminal = Child::start("xterm", {}, { .errors = ChildOptions::Stream::Null }).value();
     run("xdotool search --sync --onlyvisible --class xterm windowfocus --sync");
-    EXPECT_EQ(paste("hello 2>/dev/null"), "failed");
+    EXPECT_EQ(paste("hello 2>/dev/null"), "PasteIgnoredByTerminal");
     EXPECT_EQ(copied(), "old");
 }
 
@@ -368,9 +369,7 @@ TEST(MarkedText, IsReadWithoutATrace)
     TemporaryFolder const folder;
     write_file(folder / "old", "old").value();
     auto const clipboard = open_x11_clipboard().value();
-    auto is_asked = false;
-    auto const press_copy = [&]() -> Result<> {
-        is_asked = true;
+    auto const press_copy = []() -> Result<> {
         run("xdotool key ctrl+Insert");
         return {};
     };
@@ -385,8 +384,6 @@ TEST(MarkedText, IsReadWithoutATrace)
         EXPECT_EQ(copied(), "old");
         EXPECT_EQ(clipboard->marked_text(), "some words");
     }
-    // What runs in a terminal would get the keys.
-    is_asked = false;
     auto const terminal = Child::start("xterm", { "-geometry", "80x20+0+0", "-e", "echo words; sleep 60" }).value();
     run("xdotool search --sync --onlyvisible --class xterm windowfocus --sync");
     std::optional<std::string> text;
@@ -395,8 +392,9 @@ TEST(MarkedText, IsReadWithoutATrace)
         text = clipboard->marked_text();
     }
     EXPECT_EQ(trim(text.value_or("")), "words");
-    EXPECT_EQ(clipboard->copied_text(press_copy).value(), std::nullopt);
-    EXPECT_FALSE(is_asked);
+    auto const focused = find_focused_application().value();
+    EXPECT_EQ(focused.name, "xterm");
+    EXPECT_TRUE(focused.is_terminal);
 }
 
 }

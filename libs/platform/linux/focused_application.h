@@ -3,6 +3,6 @@
 
 namespace sorvek {
 
-std::optional<std::string> x11_focused_application();
+std::optional<FocusedApplication> find_focused_application();
 
 }
