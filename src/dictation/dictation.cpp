@@ -154,8 +154,8 @@ void Dictation::end(Registration next_begins)
 
 void Dictation::cancel()
 {
+    m_history->cancel(); // First: whoever waits for the stop may take a while to hear of it.
     m_cancel.request_stop();
-    m_history->cancel();
     m_card->end();
 }
 

@@ -225,10 +225,12 @@ std::function<void(SharedSamples const&)> HistoryWriter::recorder() const
 }
 
 void HistoryWriter::end_recording(SharedSamples whole) const { send(WholeRecording { std::move(whole) }); }
-void HistoryWriter::save(HistoryEntry entry)
+bool HistoryWriter::save(HistoryEntry entry)
 {
-    if (decide(Fate::Kept))
+    auto const is_kept = decide(Fate::Kept);
+    if (is_kept)
         send(std::move(entry));
+    return is_kept;
 }
 void HistoryWriter::cancel()
 {

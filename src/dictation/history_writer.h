@@ -32,8 +32,9 @@ public:
     // is.
     void end_recording(SharedSamples whole) const;
 
-    // Makes the entry; it gets the recording's name here. Without a recording, an empty text gets none.
-    void save(HistoryEntry);
+    // Makes the entry; it gets the recording's name here. Without a recording, an empty text gets none. False: the user
+    // has cancelled.
+    bool save(HistoryEntry);
     void add_rewritten(std::string text, std::optional<std::string> prompt) const;
     // Waits for all that, and deletes what the user doesn't want to keep any longer. Of a failure the user must learn:
     // the recording then stays, for the next start of the program. After a cancel it means nothing.
