@@ -11,5 +11,6 @@ export const TextInput = forwardRef<HTMLInputElement, TextInputProps>(function T
 
 export function TextArea({ compact, className = "", ...props }: ComponentProps<"textarea"> & { compact?: boolean }) {
   const size = compact ? "min-h-20 px-2 py-1" : "min-h-25 px-3 py-2";
-  return <textarea {...props} className={`${look} resize-y ${size} ${className}`} />;
+  // A text runs as it is written, whatever the pages' language.
+  return <textarea dir="auto" {...props} className={`${look} resize-y ${size} ${className}`} />;
 }

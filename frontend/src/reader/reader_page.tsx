@@ -166,7 +166,6 @@ function ReadingBox({ reader }: { reader?: ReaderStatus }) {
         placeholder={t("settings.reader.tryPlaceholder")}
         value={text}
         onChange={(event) => setText(event.target.value)}
-        dir="auto"
         className="w-full"
       />
       <div className="flex flex-wrap items-center gap-2">
