@@ -60,7 +60,8 @@ Result<RunOptions> read_run_params(ostrel_model const& model, ostrel_run_params 
     if (params->task == OSTREL_TASK_INSTRUCT || (translates && !model.translate))
         return fail(OSTREL_UNSUPPORTED_TASK);
     std::vector<std::string> languages(params->languages, params->languages + params->n_languages);
-    if ((params->language && !model.languages.contains(params->language))
+    auto const is_known = [&](char const* language) { return !language || model.languages.contains(language); };
+    if (!is_known(params->language) || !is_known(params->language_before)
         || !std::ranges::all_of(languages, [&](auto const& language) { return model.languages.contains(language); })
         || (translates && params->target_language && !model.translate_targets.contains(params->target_language)))
         return fail(OSTREL_UNSUPPORTED_LANGUAGE);
@@ -84,6 +85,8 @@ Result<RunOptions> read_run_params(ostrel_model const& model, ostrel_run_params 
     RunOptions options { .languages = std::move(languages), .translate = translates };
     if (params->language)
         options.language = params->language;
+    if (params->language_before)
+        options.language_before = params->language_before;
     options.vocabulary.assign(params->vocabulary, params->vocabulary + params->n_vocabulary);
     if (params->prompt)
         options.prompt = params->prompt;

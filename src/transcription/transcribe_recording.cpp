@@ -44,7 +44,8 @@ Result<TranscriptionOutput> Transcriber::transcribe_in_background(std::filesyste
     auto run = begin_background_run(stop);
     if (!run)
         return std::unexpected(run.error());
-    auto const record = make_record(*run, *sample);
+    auto record = make_record(*run, *sample);
+    record.options.language_before.reset(); // The recording may be somebody else's.
     auto const settings = std::move(run->settings);
     sample = {};
     run->model.keeps
@@ -77,6 +78,7 @@ Result<TranscriptionOutput> Transcriber::transcribe_in_background(std::filesyste
             text += (text.empty() ? "" : "\n\n") + clean;
             ++paragraphs;
         }
+        record.options.language_before = transcript->language;
         languages.emplace_back().language = std::move(transcript->language);
 
         auto const now = static_cast<std::uint8_t>(std::min<std::size_t>(transcribed * 100 / total, 100));

@@ -51,6 +51,11 @@ Result<TranscriptionOutput> Transcriber::transcribe_samples(Clock::time_point st
         .language = transcript_language_and_source(record, record.reported_language),
     };
 
+    if (evidence.kind == LanguageEvidence::Kind::ModelDetected && !output.text.empty()) {
+        std::lock_guard const lock { m_mutex };
+        m_language_before = evidence.code;
+    }
+
     auto const elapsed = seconds_since(start);
     log_info(log_target, "Transcription completed in {:.2f}s for {:.2f}s of audio ({:.2f}x real-time){}", elapsed,
         speech_seconds(length), elapsed > 0 ? speech_seconds(length) / elapsed : 0,
@@ -83,7 +88,12 @@ RunRecord Transcriber::make_record(Run const& run, std::span<float const> sample
 {
     auto model = m_models->get_model_info(run.model.id).value_or(ModelInfo {});
     model.supports_streaming = run.model.info.capabilities.supports_streaming;
-    return prepare_run_record(run.model.info, run.settings, choose_language(run.settings, model, samples));
+    auto record = prepare_run_record(run.model.info, run.settings, choose_language(run.settings, model, samples));
+    std::lock_guard const lock { m_mutex };
+    if (m_language_before
+        && std::ranges::find(record.model_languages, *m_language_before) != record.model_languages.end())
+        record.options.language_before = m_language_before;
+    return record;
 }
 
 TranscriptLanguage Transcriber::choose_language(

@@ -64,6 +64,9 @@ private:
     Shell& m_shell;
     std::shared_ptr<ModelManager> const m_models;
     std::shared_ptr<LoadedModel> const m_model;
+
+    std::mutex m_mutex;
+    std::optional<std::string> m_language_before; // that the model heard in the last dictation
 };
 
 }

@@ -105,6 +105,39 @@ namespace {
                 "loading_completed first", "unloaded crashed"));
     }
 
+    // One word sounds like many languages: it is most likely in the one of the dictation before it.
+    TEST_F(Transcription, TellsTheEngineWhatLanguageWasSpokenBefore)
+    {
+        engine.on_load = [](auto&) {
+            LoadedInfo loaded;
+            loaded.capabilities.languages = { "en", "fr" };
+            loaded.capabilities.supports_streaming = loaded.capabilities.supports_language_detect = true;
+            return loaded;
+        };
+        ASSERT_TRUE(model->load_transcription_model("first"));
+        struct Dictation {
+            char const* before;
+            char const* text;
+            std::optional<std::string> heard;
+        };
+        for (auto const& [before, text, heard] : std::initializer_list<Dictation> {
+                 { "-", "Il fait beau.", "fr" },
+                 { "fr", "", "en" }, // Nobody spoke.
+                 { "fr", "Yes.", "en" },
+                 { "en", "Oui.", {} },
+             }) {
+            std::string told;
+            engine.on_run = [&](auto& request) {
+                told = request.options.language_before.value_or("-");
+                auto transcript = StandInEngine::transcript(text);
+                transcript.language = heard;
+                return transcript;
+            };
+            EXPECT_EQ(transcribe(), text);
+            EXPECT_EQ(told, before) << text;
+        }
+    }
+
     TEST_F(Transcription, LongRecordingsGoInPiecesUntilOneFails)
     {
         ASSERT_TRUE(model->load_transcription_model("first"));

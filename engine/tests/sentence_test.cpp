@@ -1,0 +1,32 @@
+#include "engine/speech/whisper/sentence.h"
+#include <gtest/gtest.h>
+
+namespace ostrel::whisper {
+namespace {
+
+    TEST(Sentence, HasACapitalAndAFullStop)
+    {
+        char const* const cases[][2] = {
+            { " sounds good", "Sounds good." },
+            { " see you at eight,", "See you at eight." },
+            { " Is it?", "Is it?" },
+            { " ¿cómo estás?", "¿Cómo estás?" },
+            { " émile est là", "Émile est là." },
+            { " это всё", "Это всё." },
+            { " ich weiß", "Ich weiß." },
+            { " iPhone or eBay", "iPhone or eBay." },
+            // What may stand within a sentence of the user's.
+            { " extension", "Extension" },
+            { " room 12", "Room 12" },
+            // No capitals, and no full stop of this kind.
+            { " เปิด ประตู", "เปิด ประตู" },
+            { "好的 谢谢", "好的 谢谢" },
+            { "", "" },
+            { " \xd0", "\xd0" },
+        };
+        for (auto const& [heard, written] : cases)
+            EXPECT_EQ(end_text(begin_text(heard)), written);
+    }
+
+}
+}
