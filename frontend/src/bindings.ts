@@ -948,7 +948,7 @@ export type ShortcutService = {
   questions: DesktopQuestions;
   /** Whether a key cancels a dictation in every application, also while the shortcut is held. */
   has_cancel_key: boolean;
-  /** Begins and ends a dictation, for the desktop's own settings. */
+  /** Starts the program, for the desktop's own settings. */
   command: string;
 };
 

@@ -140,7 +140,7 @@ Type const& type_of<ShortcutService>()
         field<&ShortcutService::questions>("questions", "What it asks the user."),
         field<&ShortcutService::has_cancel_key>("has_cancel_key",
             "Whether a key cancels a dictation in every application, also while the shortcut is held."),
-        field<&ShortcutService::command>("command", "Begins and ends a dictation, for the desktop's own settings."),
+        field<&ShortcutService::command>("command", "Starts the program, for the desktop's own settings."),
     };
     static constexpr Type type = record<ShortcutService>("ShortcutService", "", fields);
     return type;
@@ -148,7 +148,7 @@ Type const& type_of<ShortcutService>()
 
 ShortcutService get_shortcut_service(Shell& shell)
 {
-    ShortcutService service { .command = dictation_command() };
+    ShortcutService service { .command = program_command() };
     if (auto const desktop = shell.find<DesktopShortcuts>()) {
         constexpr DesktopHelp help[]
             = { DesktopHelp::Unknown, DesktopHelp::Presses, DesktopHelp::Taps, DesktopHelp::None };

@@ -41,7 +41,7 @@ struct ShortcutService {
     DesktopHelp desktop {};
     DesktopQuestions questions {};
     bool has_cancel_key = true; // In every application, also while the shortcut is held.
-    std::string command {};     // begins and ends a dictation
+    std::string command {};     // starts the program
 };
 template<>
 Type const& type_of<ShortcutService>();

@@ -4,8 +4,8 @@
 
 namespace sorvek {
 
-// What the desktop's own settings can start in place of a shortcut: it begins and ends a dictation.
-std::string dictation_command();
+// How a shell, or the desktop's own settings, start the program. Its options do what the shortcuts do.
+std::string program_command();
 
 // Keeps the program's shortcuts in force, with whichever `keyboard_implementation` the user has chosen: those of the
 // settings all the time, others for a moment. The shell manages one.

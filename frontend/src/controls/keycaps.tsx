@@ -25,7 +25,7 @@ interface KeycapsProps {
 
 /** A hotkey as the keys to press. */
 export function Keycaps({ hotkey, size = "small", state = "still" }: KeycapsProps) {
-  const labels = keycapLabels(hotkey);
+  const labels = hotkey ? keycapLabels(hotkey) : ["…"]; // The desktop has none for it, or doesn't tell them.
   return (
     <span role="img" dir="ltr" aria-label={labels.join(host.osType === "macos" ? " " : " + ")} className="inline-flex items-center gap-1">
       {labels.map((label) => (

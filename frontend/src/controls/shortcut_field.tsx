@@ -53,7 +53,7 @@ export function ShortcutField({ id, disabled }: { id: string; disabled?: boolean
       >
         <span id={keysId}>
           {!isCapturing
-            ? formatShortcut(binding.current_binding)
+            ? formatShortcut(binding.current_binding) || "–"
             : partial
               ? formatShortcut(partial)
               : t("settings.general.shortcut.pressKeys")}

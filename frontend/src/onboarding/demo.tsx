@@ -75,10 +75,13 @@ export function DemoScreen({ progress, ready, downloadFailed, banner, onRetry, o
         </>
       }
     >
-      <Laptop scene={scene} hotkey={hotkey} isDimmed={capture.isCapturing} />
+      <div className={`shrink-0 ${needsCommand ? "[zoom:0.8]" : ""}`}>
+        <Laptop scene={scene} hotkey={hotkey} isDimmed={capture.isCapturing} />
+      </div>
       {needsCommand ? (
-        <div className="mx-auto mt-3 text-center">
-          <DesktopCommand />
+        <div className="mx-auto mt-2 flex flex-col items-center gap-1.5 text-center">
+          <p className="text-small leading-5 text-ink-2">{t("settings.general.shortcut.desktopCommand")}</p>
+          <DesktopCommand id="transcribe" />
         </div>
       ) : (
         <CaptureButton
@@ -204,7 +207,10 @@ function Pointer({ to, clicks }: { to: Scene["pointer"]; clicks: number }) {
 }
 
 /** The keys of the shortcut that dictates. */
-export const useHotkey = () => useSettings(({ bindings }) => bindings.transcribe?.current_binding ?? "");
+export function useHotkey(): string {
+  const hotkey = useSettings(({ bindings }) => bindings.transcribe?.current_binding ?? "");
+  return useNeedsCommand() ? "" : hotkey; // Nobody knows what the user has chosen in the desktop's settings.
+}
 
 /** Asked again when the desktop has answered: it may hear more than the program does. */
 export function useInitialShortcuts() {

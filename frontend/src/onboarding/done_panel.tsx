@@ -2,6 +2,7 @@
 import { type ReactNode, useEffect, useId, useRef } from "react";
 import { Trans, useTranslation } from "react-i18next";
 import { host } from "../bridge";
+import { useNeedsCommand } from "../controls/desktop_command";
 import { CaptureButton, formatShortcut, Keycaps, KeysInProgress } from "../controls/keycaps";
 import type { useShortcutCapture } from "../controls/shortcut_capture";
 import { ChevronRight, Icon } from "../icons";
@@ -36,6 +37,7 @@ export function DonePanel({ model = "", ready, banner, hotkey, keysDown, capture
   const panel = useRef<HTMLDivElement>(null);
   const atLoginId = useId();
   const languages = joinLanguageNames(codes, i18n.language);
+  const needsCommand = useNeedsCommand();
   useEffect(() => panel.current?.focus(), []); // The note can't have it any more.
 
   return (
@@ -60,7 +62,7 @@ export function DonePanel({ model = "", ready, banner, hotkey, keysDown, capture
       >
         {model}
       </Row>
-      <ShortcutRow hotkey={hotkey} keysDown={keysDown} capture={capture} />
+      {!needsCommand && <ShortcutRow hotkey={hotkey} keysDown={keysDown} capture={capture} />}
       <div className="mt-1 flex items-center justify-between gap-3 border-t border-line px-3 py-2 text-sm">
         <label htmlFor={atLoginId}>{t("onboarding.done.atLogin")}</label>
         <input

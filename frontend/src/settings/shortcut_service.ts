@@ -16,4 +16,4 @@ export function followShortcutService(): void {
 }
 
 /** Whether the program hears how long the keys are held. Without that, each press is a tap. */
-export const useCanHold = () => useShortcutService(({ desktop }) => desktop !== "taps");
+export const useCanHold = () => useShortcutService(({ desktop }) => desktop !== "taps" && desktop !== "none");

@@ -1,4 +1,4 @@
-import { lazy, Suspense } from "react";
+import { type ComponentProps, lazy, Suspense } from "react";
 import { useTranslation } from "react-i18next";
 import type { ShortcutActivation } from "../bindings";
 import { host } from "../bridge";
@@ -16,15 +16,22 @@ const LanguageGroups = lazy(() => import("./language_groups"));
 export default function GeneralPage() {
   const { t } = useTranslation();
   const canHold = useCanHold();
-  const needsCommand = useNeedsCommand();
   return (
     <SettingsPage>
-      <SettingsGroup title={t("settings.general.title")}>
-        {needsCommand ? <CommandRow /> : <ShortcutField id="transcribe" />}
-        {canHold && !needsCommand && <ShortcutActivationRow />}
-        <ShortcutField id="read_aloud" />
-        {host.osType !== "linux" && <ShortcutField id="cancel" />}
-      </SettingsGroup>
+      {useNeedsCommand() ? (
+        <SettingsGroup title={t("settings.general.title")} description={t("settings.general.shortcut.desktopCommand")}>
+          <CommandRow id="transcribe" />
+          <CommandRow id="read_aloud" />
+          <CommandRow id="cancel" />
+        </SettingsGroup>
+      ) : (
+        <SettingsGroup title={t("settings.general.title")}>
+          <ShortcutField id="transcribe" />
+          {canHold && <ShortcutActivationRow />}
+          <ShortcutField id="read_aloud" />
+          {host.osType !== "linux" && <ShortcutField id="cancel" />}
+        </SettingsGroup>
+      )}
       <Suspense fallback={<SettingsGroup title={t("settings.languages.title")}><div className="h-12" /></SettingsGroup>}>
         <LanguageGroups />
       </Suspense>
@@ -33,11 +40,11 @@ export default function GeneralPage() {
   );
 }
 
-function CommandRow() {
+function CommandRow({ id }: ComponentProps<typeof DesktopCommand>) {
   const { t } = useTranslation();
   return (
-    <SettingRow title={t("settings.general.shortcut.bindings.transcribe.name")} layout="stacked">
-      <DesktopCommand />
+    <SettingRow title={t(`settings.general.shortcut.bindings.${id}.name`)} grow>
+      <DesktopCommand id={id} />
     </SettingRow>
   );
 }

@@ -162,10 +162,8 @@ void GnomeShortcuts::hold(std::vector<DesktopShortcuts::Shortcut> const& shortcu
     }
     if (entries.empty() && !m_is_holding)
         return;
-    if (auto const made = m_last_will.make(); !made) {
-        log_warn(log_target, "Escape stays with the applications: {}", made.error().full_text());
-        return;
-    }
+    if (!entries.empty() && !m_last_will.make())
+        entries.clear();
     write(held, entries);
     m_is_holding = !entries.empty();
 }

@@ -3,7 +3,8 @@
 
 namespace sorvek {
 
-// Has a shell run a command as soon as this program has ended, however it did: for what would outlive it elsewhere.
+// Has a shell run a command as soon as this program has ended, however it did. It gives back keys that the desktop
+// would go on taking from every application.
 class LastWill {
 public:
     explicit LastWill(std::string command)
@@ -11,8 +12,8 @@ public:
     {
     }
 
-    // From now on. Does nothing if it is in force.
-    Result<> make();
+    // From now on. False if there is no shell: then nothing must be taken.
+    bool make();
 
 private:
     std::string const m_command;

@@ -1,6 +1,5 @@
 #include "libs/shell/gtk/plasma_shortcuts.h"
 
-#include "libs/base/log.h"
 #include "libs/platform/linux/glib_subscriptions.h"
 #include "libs/shell/gtk/glib.h"
 #include "libs/shell/gtk/key_names.h"
@@ -14,7 +13,6 @@
 namespace sorvek {
 
 namespace {
-    constexpr auto log_target = "tarvo_app_lib::shortcut";
     constexpr auto service = "org.kde.kglobalaccel";
     constexpr auto component = "sorvek-held";
     constexpr auto component_path = "/component/sorvek_held";
@@ -88,10 +86,8 @@ void PlasmaShortcuts::hold(std::vector<DesktopShortcuts::Shortcut> shortcuts)
     shortcuts.resize(std::min(shortcuts.size(), most_held));
     if (!m_bus || shortcuts == m_held)
         return;
-    if (auto const made = m_last_will.make(); !made) {
-        log_warn(log_target, "Escape stays with the applications: {}", made.error().full_text());
-        return;
-    }
+    if (!shortcuts.empty() && !m_last_will.make())
+        shortcuts.clear();
     for (std::size_t i = 0; i < m_held.size(); ++i)
         give_back(i);
     m_held = std::move(shortcuts);
