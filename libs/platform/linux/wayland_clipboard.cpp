@@ -62,6 +62,7 @@ namespace {
     wl_interface const ext_manager_interface = [] {
         auto interface = zwlr_data_control_manager_v1_interface;
         interface.name = "ext_data_control_manager_v1";
+        interface.version = 1;
         return interface;
     }();
 
