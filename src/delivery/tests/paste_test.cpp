@@ -259,7 +259,9 @@ TEST(Paste, HandsTheTextToAScript)
             settings.external_script_path = script;
         } };
         dictation.request.text = std::move(text);
+        dictation.field->held_keys_looks = 3; // Most scripts type, and would press shortcuts.
         auto const outcome = dictation.deliver();
+        EXPECT_LT(dictation.field->held_keys_looks, 0);
         return outcome == typed ? outcome : dictation.log->lines.at(2);
     };
     EXPECT_EQ(run(R"(printf %s "$#$1" >text)", "hello; it's \"$HOME\""), typed);
