@@ -29,8 +29,9 @@ namespace {
     {
         std::string command;
         for (std::size_t i = 0; i < most_held; ++i)
-            command += fmt::format("dbus-send --session --dest={} /kglobalaccel org.kde.KGlobalAccel.unregister "
-                                   "string:{} string:{}; ",
+            command += fmt::format(
+                "dbus-send --session --type=method_call --dest={} /kglobalaccel org.kde.KGlobalAccel.unregister "
+                "string:{} string:{}; ",
                 service, component, i);
         return command;
     }
