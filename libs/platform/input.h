@@ -35,6 +35,9 @@ public:
     virtual bool has_latin_letters() = 0;
     // Whether any key is down now, whoever pressed it.
     virtual bool keys_are_held() = 0;
+    // Some desktops don't tell that of some windows, and a key that the user holds spoils the chord there. Whether they
+    // have done anything since the last chord, such as let go of that key. Always false where keys_are_held() is sure.
+    virtual bool may_have_spoiled_chord() { return false; }
     virtual IntegrityLevels integrity_levels() = 0;
 
     // For the program's end: a key that is down then would stay so, for the whole desktop. What is being typed stops

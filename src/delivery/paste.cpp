@@ -169,7 +169,7 @@ namespace {
             return fail(Error::Kind::Unavailable, disturbed);
         }
 
-        Result<> paste(ClipboardLoan& loan)
+        Result<PasteOutcome> press_paste_keys(ClipboardLoan& loan)
         {
             auto const pressed = m_keys.press_paste_chord(m_method);
             auto const is_reliable = m_settings.reliable_paste;
@@ -177,12 +177,25 @@ namespace {
                 = is_reliable ? reliable_paste_quiet : std::chrono::milliseconds { m_settings.paste_delay_after_ms };
             auto const limit = is_reliable ? reliable_paste_limit : paste_limit;
             auto const outcome = loan.wait_for_paste(quiet, pressed ? limit : quiet);
-            if (!pressed || outcome == PasteOutcome::Taken)
-                return pressed;
+            return pressed ? Result<PasteOutcome> { outcome } : std::unexpected(pressed.error());
+        }
+
+        Result<> paste(ClipboardLoan& loan)
+        {
+            auto outcome = press_paste_keys(loan);
+            if (outcome == PasteOutcome::Taken)
+                return {};
             auto const find = m_shell.find<FindFocusedApplication>();
-            auto const focused = find ? (*find)() : std::nullopt;
+            auto const focused = outcome && find ? (*find)() : std::nullopt;
             // Terminals take the other keys for something else.
             auto const is_ignored = focused && focused->is_terminal && m_method != PasteMethod::ShiftInsert;
+            if (outcome == PasteOutcome::NotTaken && !is_ignored && m_keys.may_have_spoiled_chord()
+                && loan.expect_paste())
+                outcome = press_paste_keys(loan);
+            if (!outcome)
+                return std::unexpected(outcome.error());
+            if (outcome == PasteOutcome::Taken)
+                return {};
             if (outcome == PasteOutcome::TakenByAnother && focused && !is_ignored)
                 return {};
             if (outcome == PasteOutcome::Delayed)

@@ -107,6 +107,8 @@ Result<> KeyPresses::type_text(std::string_view text)
     return {};
 }
 
+bool KeyPresses::may_have_spoiled_chord() const { return m_simulator && m_simulator->may_have_spoiled_chord(); }
+
 bool KeyPresses::has_latin_letters() const { return !m_simulator || m_simulator->has_latin_letters(); }
 
 IntegrityLevels KeyPresses::integrity_levels() const

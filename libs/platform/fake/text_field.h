@@ -25,7 +25,8 @@ struct FakeTextField {
     PasteOutcome paste_outcome = PasteOutcome::Taken;
     std::optional<std::string> marked {};
     bool copies_marked = true;
-    int held_keys_looks = 0; // So many times the user's shortcut is still seen held.
+    int held_keys_looks = 0;       // So many times the user's shortcut is still seen held.
+    bool holds_unseen_key = false; // It spoils the first chord.
     IntegrityLevels integrity_levels {};
 
     std::mutex mutex;
@@ -63,6 +64,7 @@ public:
     Result<> type_text(std::string_view text) override { return m_field->step(fmt::format("type {}", text)); }
     bool has_latin_letters() override { return m_field->has_latin_letters; }
     bool keys_are_held() override { return m_field->held_keys_looks-- > 0; }
+    bool may_have_spoiled_chord() override { return std::exchange(m_field->holds_unseen_key, false); }
     IntegrityLevels integrity_levels() override { return m_field->integrity_levels; }
     void end() override { }
 
@@ -112,7 +114,10 @@ private:
             field->step("expect paste");
             return field->copies_meanwhile-- <= 0;
         }
-        PasteOutcome wait_for_paste(Clock::duration, Clock::duration) override { return field->paste_outcome; }
+        PasteOutcome wait_for_paste(Clock::duration, Clock::duration) override
+        {
+            return field->holds_unseen_key ? PasteOutcome::NotTaken : field->paste_outcome;
+        }
         std::shared_ptr<FakeTextField> field;
     };
     std::shared_ptr<FakeTextField> m_field;

@@ -17,6 +17,7 @@ public:
     // The keys that make this program paste are pressed now.
     void expect_paste(std::uint32_t focused_program)
     {
+        ++m_presses;
         m_collectors.erase(focused_program);
         m_focused = focused_program;
     }
@@ -28,6 +29,9 @@ public:
             m_collectors.insert(program);
         return !m_collectors.contains(program) || (!m_focused && program == focused_program);
     }
+    // A program that hangs gets both presses when they are pressed once more, and is to paste one text. So it gets each
+    // format once then. Call it for each that is about to be given.
+    bool may_paste(std::uint32_t format) { return m_presses < 2 || m_given.insert(format).second; }
     // It has asked for the formats, and will want the text next.
     void note_question(std::uint32_t program, Clock::time_point now)
     {
@@ -77,6 +81,8 @@ public:
 private:
     std::optional<std::uint32_t> m_focused; // once a paste is expected
     std::set<std::uint32_t> m_collectors;
+    int m_presses = 0;
+    std::set<std::uint32_t> m_given; // since the second press
     std::optional<Clock::time_point> m_first_question;
     std::optional<Clock::time_point> m_first_read;
     std::optional<Clock::time_point> m_last_read;

@@ -252,6 +252,14 @@ bool SelectionOwner::may_read(std::shared_ptr<X11Loan> const& loan, xcb_window_t
     return loan->watch.may_read(m_connection.program_of(window), focused);
 }
 
+bool SelectionOwner::may_paste(std::shared_ptr<X11Loan> const& loan, xcb_atom_t format) const
+{
+    if (!loan)
+        return true;
+    std::lock_guard const lock { loan->mutex };
+    return loan->watch.may_paste(format);
+}
+
 std::vector<xcb_atom_t> SelectionOwner::offered_formats(SelectionContent const& content) const
 {
     std::vector<xcb_atom_t> names;
@@ -320,7 +328,7 @@ bool SelectionOwner::give(Selection const& selection, xcb_window_t window, xcb_a
         return true;
     }
 
-    if (!may_read(selection.loan, window))
+    if (!may_read(selection.loan, window) || !may_paste(selection.loan, format))
         return false;
     if (content.text && std::ranges::find(m_text_formats, format) != m_text_formats.end()) {
         auto text = format == XCB_ATOM_STRING ? to_latin1(*content.text) : *content.text;

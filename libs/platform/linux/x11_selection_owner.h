@@ -107,6 +107,7 @@ private:
     void note_question(std::shared_ptr<X11Loan> const&, xcb_window_t) const;
     void note_read(std::shared_ptr<X11Loan> const&, xcb_window_t) const;
     bool may_read(std::shared_ptr<X11Loan> const&, xcb_window_t) const;
+    bool may_paste(std::shared_ptr<X11Loan> const&, xcb_atom_t format) const;
 
     std::vector<xcb_atom_t> offered_formats(SelectionContent const&) const;
     void answer(xcb_selection_request_event_t const&);

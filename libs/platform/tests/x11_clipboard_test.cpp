@@ -93,5 +93,16 @@ namespace {
         EXPECT_TRUE(watch.may_read(other, editor)); // The user may have gone there in that moment.
     }
 
+    TEST(PasteWatch, GivesATextOnceToAProgramThatGetsTheKeysTwice)
+    {
+        constexpr std::uint32_t editor = 1, plain = 2, rich = 3;
+        PasteWatch watch;
+        watch.expect_paste(editor);
+        EXPECT_TRUE(watch.may_paste(plain) && watch.may_paste(plain)) << "some read it again and again";
+        watch.expect_paste(editor);
+        EXPECT_TRUE(watch.may_paste(plain) && watch.may_paste(rich));
+        EXPECT_FALSE(watch.may_paste(plain));
+    }
+
 }
 }
