@@ -16,6 +16,9 @@ WaylandShortcuts::WaylandShortcuts(std::filesystem::path const& program)
         m_gnome.emplace(program, [this](auto& id, auto& keys) { m_listener.on_keys(id, keys); });
     else if (PlasmaShortcuts::are_there())
         m_plasma.emplace([this](auto& id, bool is_pressed) { m_listener.on_press(id, is_pressed); });
+    else if (SwayShortcuts::are_there())
+        m_sway.emplace([this](auto& id, bool is_pressed) { m_listener.on_press(id, is_pressed); },
+            [this](auto& id, auto& keys) { m_listener.on_keys(id, keys); });
 }
 
 DesktopShortcuts::Questions WaylandShortcuts::questions() const
@@ -28,7 +31,7 @@ DesktopShortcuts::Questions WaylandShortcuts::questions() const
 
 void WaylandShortcuts::on_answer(bool is_portal_there)
 {
-    m_service = is_portal_there ? Service::Presses : m_gnome ? Service::Starts : Service::None;
+    m_service = is_portal_there || m_sway ? Service::Presses : m_gnome ? Service::Starts : Service::None;
     if (m_service == Service::Starts)
         m_gnome->set(m_wanted);
     m_listener.on_service();
@@ -44,7 +47,9 @@ void WaylandShortcuts::on_keys(std::string const& id, Keys const& keys)
 void WaylandShortcuts::set(std::vector<Shortcut> shortcuts)
 {
     m_wanted = std::move(shortcuts);
-    if (m_service == Service::Starts)
+    if (m_sway)
+        m_sway->set(m_wanted);
+    else if (m_service == Service::Starts)
         m_gnome->set(m_wanted);
     else
         m_portal.set(m_wanted);
@@ -56,6 +61,8 @@ void WaylandShortcuts::hold(std::vector<Shortcut> shortcuts)
         m_gnome->hold(shortcuts);
     else if (m_plasma)
         m_plasma->hold(std::move(shortcuts));
+    else if (m_sway)
+        m_sway->hold(std::move(shortcuts));
 }
 
 }

@@ -2,10 +2,11 @@
 #include "libs/shell/gtk/gnome_shortcuts.h"
 #include "libs/shell/gtk/plasma_shortcuts.h"
 #include "libs/shell/gtk/shortcut_portal.h"
+#include "libs/shell/gtk/sway_shortcuts.h"
 
 namespace sorvek {
 
-// The shortcuts of a Wayland session: those of the desktop's portal, or of GNOME's keyboard settings.
+// The shortcuts of a Wayland session: those of the desktop's portal, of GNOME's keyboard settings, or of Sway.
 class WaylandShortcuts final : public DesktopShortcuts {
 public:
     explicit WaylandShortcuts(std::filesystem::path const& program);
@@ -15,7 +16,7 @@ public:
     void set(std::vector<Shortcut>) override;
     void hold(std::vector<Shortcut>) override;
     // Plasma itself has Ctrl+Super+Escape.
-    bool can_hold() const override { return m_gnome.has_value(); }
+    bool can_hold() const override { return m_gnome || m_sway; }
     void listen(Listener listener) override { m_listener = std::move(listener); }
 
 private:
@@ -27,6 +28,7 @@ private:
     std::vector<Shortcut> m_wanted;
     std::optional<GnomeShortcuts> m_gnome; // GNOME before 48 has no portal for them.
     std::optional<PlasmaShortcuts> m_plasma;
+    std::optional<SwayShortcuts> m_sway;
     ShortcutPortal m_portal;
 };
 

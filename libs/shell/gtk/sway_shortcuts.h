@@ -1,0 +1,48 @@
+#pragma once
+#include "libs/base/file.h"
+#include "libs/shell/desktop_shortcuts.h"
+#include "libs/shell/gtk/last_will.h"
+
+#include <set>
+
+namespace sorvek {
+
+// Entries beside the user's own shortcuts in Sway's configuration, for as long as this program runs. Sway takes them
+// over the socket that it names in SWAYSOCK, and tells there of each press and release. Main thread.
+class SwayShortcuts {
+public:
+    using OnPress = std::function<void(std::string const& id, bool is_pressed)>;
+    using OnKeys = std::function<void(std::string const& id, DesktopShortcuts::Keys const&)>;
+    // `on_keys` is told what Sway hears.
+    SwayShortcuts(OnPress, OnKeys);
+    ~SwayShortcuts();
+    SwayShortcuts(SwayShortcuts const&) = delete;
+    SwayShortcuts& operator=(SwayShortcuts const&) = delete;
+
+    // Whether this desktop is Sway.
+    static bool are_there();
+    void set(std::vector<DesktopShortcuts::Shortcut>);
+    // See DesktopShortcuts.
+    void hold(std::vector<DesktopShortcuts::Shortcut>);
+
+private:
+    void replace(std::vector<DesktopShortcuts::Shortcut>& old, std::vector<DesktopShortcuts::Shortcut>);
+    void bind(std::vector<DesktopShortcuts::Shortcut> const&);
+    void give_back(std::vector<DesktopShortcuts::Shortcut> const&);
+    void send(std::uint32_t kind, std::string_view text);
+    bool read();
+    void on_message(std::uint32_t kind, std::string_view text);
+    void on_key(std::string const& id, bool is_pressed);
+
+    OnPress const m_on_press;
+    OnKeys const m_on_keys;
+    FileDescriptor m_connection;
+    unsigned m_source = 0;
+    std::string m_received;
+    std::vector<DesktopShortcuts::Shortcut> m_lasting;
+    std::vector<DesktopShortcuts::Shortcut> m_momentary;
+    std::set<std::string> m_pressed;
+    LastWill m_last_will; // Sway keeps the keys of a program that has ended.
+};
+
+}
