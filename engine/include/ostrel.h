@@ -87,6 +87,8 @@ enum {
 };
 enum { OSTREL_DEFAULT = 0, OSTREL_OFF = 1, OSTREL_ON = 2 };
 enum { OSTREL_STYLE_DEFAULT = 0, OSTREL_STYLE_VERBATIM = 1, OSTREL_STYLE_CLEAN = 2 };
+/* ON_FINALIZE is for callers that show no text before the end. Speech is then heard in pauses alone, which takes half of
+ * the work, and the text is there as soon. */
 enum { OSTREL_COMMIT_AUTO = 0, OSTREL_COMMIT_ON_FINALIZE = 1, OSTREL_COMMIT_STABLE_PREFIX = 2 };
 enum { OSTREL_STREAM_NONE = 0, OSTREL_STREAM_RUNNING = 1, OSTREL_STREAM_ENDED = 3 };
 

@@ -7,7 +7,10 @@ namespace {
 
     // Places that are heard again beside what is new. Each is two frames, 20 ms.
     constexpr std::size_t before = 25;
+    constexpr std::size_t well_before = 75;
     constexpr std::size_t behind = 20;
+    constexpr std::size_t most_unsure
+        = 250; // Without a pause it is heard well every 5 s, so that the end doesn't take long.
     constexpr std::size_t least_silence = 300; // frames
     constexpr float louder = 0.3f;             // By so much the silence may be wrong: 3 dB.
 
@@ -16,13 +19,32 @@ namespace {
 void GrowingSound::clear()
 {
     m_frames = {};
+    m_n_well = 0;
     m_width = 0;
     m_heard = {};
 }
 
 void GrowingSound::hear(std::span<float const> samples)
 {
-    auto const n_old = m_frames.n_frames;
+    bool const is_due = n_places() > m_n_well + most_unsure;
+    auto const known = is_due ? m_n_well - std::min(m_n_well, well_before) : n_places() - std::min(n_places(), before);
+    hear(samples, known, ort::Graph::Threads::One);
+    if (is_due)
+        m_n_well = n_places();
+}
+
+void GrowingSound::hear_well(std::span<float const> samples)
+{
+    if (samples.size() / hop < m_frames.n_frames)
+        clear(); // It was cut.
+    if (samples.size() / hop == m_frames.n_frames && m_n_well == n_places())
+        return;
+    hear(samples, m_n_well - std::min(m_n_well, well_before), ort::Graph::Threads::All);
+    m_n_well = n_places();
+}
+
+void GrowingSound::hear(std::span<float const> samples, std::size_t first, ort::Graph::Threads threads)
+{
     auto const old_width = m_width;
     m_mel.extend(m_frames, samples);
     auto const count = m_frames.n_frames;
@@ -33,15 +55,14 @@ void GrowingSound::hear(std::span<float const> samples)
     if (is_first)
         m_silence = silence;
     auto const frames = window(m_frames, 0, m_width, m_silence);
-    auto const n_places = m_width / 2;
     if (is_first) {
-        m_network.encode(frames, m_heard, 0, n_places);
+        m_network.encode(frames, m_heard, 0, m_width / 2, threads);
+        m_n_well = n_places();
         return;
     }
     if (m_width > old_width)
-        m_network.encode(frames, m_heard, old_width / 2, n_places);
-    m_network.encode(
-        frames, m_heard, n_old / 2 - std::min(n_old / 2, before), std::min(n_places, (count + 1) / 2 + behind));
+        m_network.encode(frames, m_heard, old_width / 2, m_width / 2, threads);
+    m_network.encode(frames, m_heard, first, std::min(m_width / 2, (count + 1) / 2 + behind), threads);
 }
 
 }

@@ -4,9 +4,8 @@
 
 namespace ostrel::whisper {
 
-// A sound that is heard again and again while it grows, half a minute at most. Only what is new is computed, with half
-// a second before it: the encoder's results for the rest are kept, though they don't know what has followed since. That
-// is good enough for text that still changes, and takes a tenth of the time.
+// A sound that is heard again and again while it grows, half a minute at most. Only what is new is computed: the
+// encoder's results for the rest are kept, though they don't know what has followed since.
 class GrowingSound {
 public:
     GrowingSound(Mel const& mel, Network& network)
@@ -15,17 +14,26 @@ public:
     {
     }
 
-    // Takes the whole sound so far.
+    // Takes the whole sound so far. Half a second before what is new is heard again with it, which is good enough for
+    // text that still changes.
     void hear(std::span<float const> samples);
+    // For text that stays: all that came since the last such call is heard again in one go. So each pause does its part
+    // of the work. Somebody may be waiting for it, so it uses all threads.
+    void hear_well(std::span<float const> samples);
     Heard& heard() { return m_heard; }
     // The next sound is another one, or is to be heard afresh.
     void clear();
 
 private:
+    // Keeps what was heard before the first place.
+    void hear(std::span<float const> samples, std::size_t first, ort::Graph::Threads);
+    std::size_t n_places() const { return m_frames.n_frames / 2; } // without the silence
+
     Mel const& m_mel;
     Network& m_network;
     Mel::Frames m_frames {};
-    std::size_t m_width = 0; // frames that the encoder takes, with the silence behind the sound
+    std::size_t m_n_well = 0; // places that were heard well
+    std::size_t m_width = 0;  // frames that the encoder takes, with the silence behind the sound
     float m_silence = 0;
     Heard m_heard;
 };

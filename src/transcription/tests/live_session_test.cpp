@@ -50,7 +50,7 @@ namespace {
         Case const cases[] = {
             { "streamed", "live: live", [] {} },
             { "the engine refuses the stream", afterwards,
-                [this] { engine.on_stream = [] { return std::unexpected(EngineError::failed("busy")); }; } },
+                [this] { engine.on_stream = [](auto&) { return std::unexpected(EngineError::failed("busy")); }; } },
             { "the worker has died", afterwards, finalizes(std::nullopt) },
             { "the engine fails at the end", afterwards, finalizes(std::unexpected(EngineError::failed("broken"))) },
             { "somebody has cancelled another dictation", afterwards,
@@ -87,6 +87,26 @@ namespace {
             for (int i = 0; i < 2; ++i)
                 live.push(second);
             EXPECT_EQ(finish(live, 3 * second->size() + c.lost_samples), c.text) << c.name;
+        }
+    }
+
+    TEST_F(LiveText, TellsTheEngineWhetherAnybodyReadsAlong)
+    {
+        ASSERT_TRUE(model->load_transcription_model("first"));
+        std::pair<OverlayStyle, CommitPolicy> const cases[] = { { OverlayStyle::Live, CommitPolicy::Auto },
+            { OverlayStyle::Minimal, CommitPolicy::OnFinalize }, { OverlayStyle::None, CommitPolicy::OnFinalize } };
+        for (auto const& [style, expected] : cases) {
+            change([&](AppSettings& settings) { settings.overlay_style = style; });
+            std::optional<CommitPolicy> told;
+            engine.on_stream = [&](StreamOptions const& options) {
+                told = options.commit_policy;
+                return EngineResponse<> {};
+            };
+            LiveSession live { {} };
+            transcriber->run(live);
+            live.push(second);
+            EXPECT_EQ(finish(live, second->size()), "live: live");
+            EXPECT_EQ(told, expected);
         }
     }
 

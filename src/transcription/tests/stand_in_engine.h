@@ -10,7 +10,7 @@ public:
     std::function<EngineResponse<Transcript>(engine_request::Transcribe const&)> on_run
         = [](auto&) { return transcript("text"); };
     // A live stream: how it begins, and what comes of all that it was fed.
-    std::function<EngineResponse<>()> on_stream = [] { return EngineResponse<> {}; };
+    std::function<EngineResponse<>(StreamOptions const&)> on_stream = [](auto&) { return EngineResponse<> {}; };
     std::function<EngineResponse<std::optional<FinalizedStream>>()> on_finalize = [] { return live_text("live"); };
 
     std::shared_ptr<EngineShared> shared = std::make_shared<EngineShared>();
@@ -53,7 +53,7 @@ private:
     }
     void serve(engine_request::BeginStream& request)
     {
-        auto begun = on_stream();
+        auto begun = on_stream(request.stream_options);
         if (begun)
             m_stream.emplace(std::move(request.stream));
         request.reply(std::move(begun));
