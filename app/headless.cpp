@@ -103,7 +103,7 @@ namespace {
         return text;
     }
 
-    Outcome<SharedSamples> read_speech(std::filesystem::path const& path)
+    Outcome<WavReader> open_speech(std::filesystem::path const& path)
     {
         auto wav = WavReader::open(path);
         if (!wav)
@@ -111,20 +111,36 @@ namespace {
         if (auto const& format = wav->format(); format != recording_format)
             return refuse(wrong_input, "expected 16 kHz mono 16-bit PCM WAV, got {} Hz / {} ch / {}-bit {}",
                 format.sample_rate, format.channels, format.bits_per_sample, format.is_float ? "Float" : "Int");
-        auto samples = wav->read_16_bit();
-        if (!samples)
-            return refuse(wrong_input, "failed to read {}: {}", path.string(), samples.error().message);
-        return std::make_shared<std::vector<float>>(std::move(*samples));
+        return std::move(*wav);
+    }
+
+    // How much was transcribed is in the report from then on.
+    Outcome<std::string> transcribe(Transcriber& transcriber, WavReader& wav, CliArgs const& args, double& seconds)
+    {
+        bool is_read = true;
+        std::size_t length = 0;
+        auto const read = [&](std::size_t most) {
+            auto samples = wav.read_16_bit(most);
+            is_read = samples.has_value();
+            length += is_read ? samples->size() : 0;
+            return samples;
+        };
+        auto output = transcriber.transcribe_long(LoadedModel::Use::Dictation, read, {}, [](auto) {});
+        if (!is_read)
+            return refuse(wrong_input, "failed to read {}: {}", args.transcribe_file->string(), output.error().message);
+        if (!output)
+            return refuse(failed, "transcribe failed: {}", output.error().message);
+        seconds = speech_seconds(length);
+        return std::move(output->text);
     }
 
     Outcome<TranscriptionReport> transcribe_file(Shell& shell, std::shared_ptr<ModelManager> const& models,
         std::shared_ptr<LoadedModel> const& model, CliArgs const& args)
     {
-        auto const samples = read_speech(*args.transcribe_file);
-        if (!samples)
-            return std::unexpected(samples.error());
+        auto wav = open_speech(*args.transcribe_file);
+        if (!wav)
+            return std::unexpected(wav.error());
         TranscriptionReport report {
-            .audio_secs = speech_seconds((*samples)->size()),
             .model = args.model ? *args.model : models->selected_model(),
             .requested_device = args.device_index ? fmt::format("index {}", *args.device_index) : "settings",
         };
@@ -145,12 +161,16 @@ namespace {
             if (!model->info())
                 if (auto const loaded = model->load_transcription_model(report.model, args.device_index); !loaded)
                     return refuse(failed, "reload before run {} failed: {}", run, loaded.error().message);
+            if (run > 1)
+                wav = open_speech(*args.transcribe_file);
+            if (!wav)
+                return std::unexpected(wav.error());
             auto const start = Clock::now();
-            auto output = transcriber.transcribe_samples(start, *samples);
-            if (!output)
-                return refuse(failed, "transcribe failed: {}", output.error().message);
+            auto text = transcribe(transcriber, *wav, args, report.audio_secs);
+            if (!text)
+                return std::unexpected(text.error());
             report.transcribe_ms.push_back(milliseconds_since(start));
-            report.text = std::move(output->text);
+            report.text = std::move(*text);
         }
         report.best_ms = std::ranges::min(report.transcribe_ms);
         if (report.best_ms > 0)

@@ -38,6 +38,7 @@ public:
     std::optional<std::vector<float>> next();
     // How much belongs to no settled chunk yet. It grows as long as nobody speaks.
     std::size_t pending() const { return m_audio.size() - m_planned; }
+    bool is_empty() const { return m_taken == m_audio.size(); } // next() has given all that was pushed.
 
 private:
     void plan(bool is_all);

@@ -5,6 +5,7 @@
 #include "src/history/recording_file.h"
 #include "src/models/model_manager.h"
 #include "src/sound_files/decode.h"
+#include "src/sound_files/wav_reader.h"
 #include "src/sound_files/wav_writer.h"
 #include "src/transcription/tests/stand_in_engine.h"
 #include "tools/bench/compare.h"
@@ -64,7 +65,9 @@ static void import_memory(benchmark::State& state)
             source.finish().value();
             forget_peak();
             auto const recording = RecordingFile::read_in(user.path(), path).value();
-            transcriber.transcribe_in_background(user.path() / recording.name(), {}, [](auto) {}).value();
+            auto wav = WavReader::open(user.path() / recording.name()).value();
+            auto const read = [&](std::size_t most) { return wav.read_16_bit(most); };
+            transcriber.transcribe_long(LoadedModel::Use::Background, read, {}, [](auto) {}).value();
             state.counters[name] = peak_memory();
         }
 }
