@@ -120,6 +120,17 @@ TEST_F(Speech, ShortSayingsAreSentences)
         EXPECT_THAT(both_ways(speak(voice, saying)), Each(saying)) << voice;
 }
 
+TEST_F(Speech, AQuietVoiceIsHeardAsAnyOther)
+{
+    auto const said = "please send the report to the office before noon";
+    auto samples = speak("slt", said);
+    for (auto& sample : samples)
+        sample *= 0.003f;
+    auto const params = made_by(ostrel_run_params_init); // Its language has to be found out.
+    EXPECT_EQ(words(recording(samples, params)), words(said));
+    EXPECT_EQ(words(live(samples, params)), words(said));
+}
+
 TEST_F(Speech, NobodyIsHeardInOtherSounds)
 {
     constexpr std::size_t two_seconds = 32000;

@@ -2,6 +2,7 @@
 
 #include "libs/base/log.h"
 #include "src/settings/settings.h"
+#include "src/voice_activity/keen_vad.h"
 
 #include <chrono>
 
@@ -92,14 +93,17 @@ void SmoothedVad::reset()
 
 Result<RecordingVad> build_recording_vad(VadBackend backend, CreateVadBackend const& create)
 {
-    auto detector = create(backend);
-    if (!detector)
-        return std::unexpected(std::move(detector.error()));
-    auto const frame_size = (*detector)->frame_size();
+    auto usual = create(backend);
+    if (!usual)
+        return std::unexpected(std::move(usual.error()));
+    auto keen = create(backend);
+    if (!keen)
+        return std::unexpected(std::move(keen.error()));
+    auto const frame_size = (*usual)->frame_size();
     log_info("tarvo_app_lib::managers::audio", "Initialized {} VAD backend ({} samples/frame)", log_text(backend),
         frame_size);
     return RecordingVad {
-        std::make_unique<SmoothedVad>(std::move(*detector)),
+        std::make_unique<SmoothedVad>(std::make_unique<KeenVad>(std::move(*usual), std::move(*keen))),
         frames_in(450ms, frame_size),
         frames_in(1650ms, frame_size),
     };

@@ -1,8 +1,11 @@
+#include "libs/base/speech.h"
 #include "src/settings/settings.h"
 #include "src/sound_files/tests/spoken.h"
 #include "src/voice_activity/lite_vad.h"
 #include "src/voice_activity/silero_vad.h"
+#include "src/voice_activity/smoothed_vad.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <numeric>
@@ -57,6 +60,37 @@ namespace {
                 EXPECT_GT(heard[true] / all[true], 0.9) << which;
                 EXPECT_LT(heard[false] / all[false], 0.06) << which; // Speech fades out.
             }
+        }
+    }
+
+    // A recording keeps whole sentences, however quiet, and no noise.
+    TEST(Detectors, MissNoQuietWord)
+    {
+        auto const vad = build_recording_vad(VadBackend::Silero, [](VadBackend) -> Result<std::unique_ptr<FrameVad>> {
+            return SileroVad::load("resources/models/silero-vad-v6.2-F32.gguf");
+        }).value();
+        auto const seconds_kept = [&](std::vector<float> const& sound, float loudness) {
+            vad.detector->reset();
+            std::vector<float> frame(vad.detector->frame_size());
+            std::size_t kept = 0;
+            for (std::size_t i = 0; i + frame.size() <= sound.size(); i += frame.size()) {
+                for (std::size_t j = 0; j < frame.size(); ++j) // as a microphone with 16 bits tells it
+                    frame[j] = std::round(sound[i + j] * loudness * 32'768) / 32'768;
+                kept += vad.detector->push_frame(frame).value().samples.size();
+            }
+            return static_cast<double>(kept) / speech_rate;
+        };
+        auto speech = std::vector<float>(speech_rate / 2);
+        for (auto const sample : speak("I called alice about the new garden and she will come"))
+            speech.push_back(sample);
+        std::minstd_rand random;
+        std::normal_distribution<float> normal { 0, 0.1F };
+        std::vector<float> noise(5 * speech_rate);
+        std::ranges::generate(noise, [&] { return normal(random); });
+        auto const usual = seconds_kept(speech, 1);
+        for (auto const loudness : { 0.1F, 0.01F, 0.001F }) {
+            EXPECT_GT(seconds_kept(speech, loudness), 0.95 * usual) << loudness;
+            EXPECT_EQ(seconds_kept(noise, loudness), 0) << loudness;
         }
     }
 
