@@ -7,7 +7,7 @@ namespace sorvek {
 Result<> LentDetector::prepare(VadBackend backend)
 {
     std::lock_guard const lock { m_mutex };
-    return m_lent_frame_size ? Result<> {} : prepare_locked(backend);
+    return m_is_lent ? Result<> {} : prepare_locked(backend);
 }
 
 Result<> LentDetector::prepare_locked(VadBackend backend)
@@ -21,33 +21,22 @@ Result<> LentDetector::prepare_locked(VadBackend backend)
     return {};
 }
 
-Result<std::size_t> LentDetector::frame_size(VadBackend backend)
-{
-    std::lock_guard const lock { m_mutex };
-    if (m_lent_frame_size)
-        return *m_lent_frame_size;
-    if (auto const ready = prepare_locked(backend); !ready)
-        return std::unexpected(ready.error());
-    return m_detector->detector->frame_size();
-}
-
 Result<RecordingVad> LentDetector::lend(VadBackend backend)
 {
     std::lock_guard const lock { m_mutex };
-    if (std::exchange(m_lent_frame_size, std::nullopt))
+    if (m_is_lent)
         log_warn("tarvo_app_lib::managers::audio", "The last recording did not return its VAD detector; reloading it");
     if (auto const ready = prepare_locked(backend); !ready)
         return std::unexpected(ready.error());
-    m_lent_frame_size = m_detector->detector->frame_size();
+    m_is_lent = true;
     return *std::exchange(m_detector, std::nullopt);
 }
 
-std::optional<RecordingVad> LentDetector::put(std::optional<RecordingVad> detector)
+void LentDetector::put(std::optional<RecordingVad> detector)
 {
     std::lock_guard const lock { m_mutex };
-    m_lent_frame_size.reset();
-    m_detector.swap(detector);
-    return detector;
+    m_is_lent = false;
+    m_detector = std::move(detector);
 }
 
 }

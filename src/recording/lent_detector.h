@@ -5,15 +5,15 @@
 
 namespace sorvek {
 
-// The detector that tells speech from silence in recordings. Making one takes a moment, so each recording borrows it
-// from here and brings it back.
+// The detector that tells speech from silence in recordings. Making one takes a moment, on a busy machine a second. So
+// each recording borrows it from here and brings it back.
 //
 //     LentDetector detector { create_vad_backend };
 //     auto vad = detector.lend(settings.vad_backend);
 //     …
 //     detector.put(std::move(*vad));
 //
-// Any thread. What needs a detector blocks while it is made.
+// Any thread. Each call blocks while a detector is made.
 class LentDetector {
 public:
     explicit LentDetector(CreateVadBackend create)
@@ -21,11 +21,9 @@ public:
     {
     }
 
-    Result<> prepare(VadBackend);
-    Result<std::size_t> frame_size(VadBackend); // also while it is lent
-    Result<RecordingVad> lend(VadBackend);      // One that never came back is made anew.
-    // Brings it back, or another one in its place; none: it is lost. Returns what was here.
-    std::optional<RecordingVad> put(std::optional<RecordingVad>);
+    Result<> prepare(VadBackend); // Nothing is to do while it is lent.
+    Result<RecordingVad> lend(VadBackend);
+    void put(std::optional<RecordingVad>); // it, or another one in its place; none: it is lost
 
 private:
     Result<> prepare_locked(VadBackend);
@@ -33,7 +31,7 @@ private:
     CreateVadBackend const m_create;
     std::mutex m_mutex;
     std::optional<RecordingVad> m_detector;
-    std::optional<std::size_t> m_lent_frame_size; // while it is lent
+    bool m_is_lent = false;
 };
 
 }

@@ -14,6 +14,7 @@ using recorder::recorder_error_message;
 using recorder::RecorderErrorKind;
 
 static constexpr auto log_target = "tarvo_app_lib::managers::audio";
+static constexpr std::size_t frames_per_chunk = 512; // 32 ms: the level bars change with each.
 
 MicrophoneError microphone_error(recorder::Error const& error)
 {
@@ -32,11 +33,9 @@ Notice microphone_notice(MicrophoneError const& error)
     return { code, NoticeLevel::Error, NoticeSource::Dictation, error.message };
 }
 
-OpenMicrophone::OpenMicrophone(
-    std::shared_ptr<recorder::CaptureBackend> backend, recorder::RecorderTimeouts timeouts, LentDetector& detector)
+OpenMicrophone::OpenMicrophone(std::shared_ptr<recorder::CaptureBackend> backend, recorder::RecorderTimeouts timeouts)
     : m_backend(std::move(backend))
     , m_timeouts(timeouts)
-    , m_detector(detector)
 {
 }
 
@@ -60,40 +59,34 @@ MicrophoneResult<> OpenMicrophone::open(AppSettings const& settings, std::functi
     auto const start = Clock::now();
     auto device = resolve_input_device(m_device_cache, settings, *m_backend);
     auto const resolved = Clock::now();
-    auto const frame_size = m_detector.frame_size(settings.vad_backend);
-    if (!frame_size)
-        return std::unexpected(MicrophoneError { frame_size.error().full_text() });
-    auto const ready_to_open = Clock::now();
     // A platform that hangs does so while the device is looked for, too: both share one limit.
-    auto opened = open_recorder(settings, device, *frame_size, ready_to_open - (resolved - start), on_failure);
+    auto opened = open_recorder(settings, device, start, on_failure);
     if (!opened && device.from_cache) {
         log_warn(log_target, "Recorder open failed ({}); re-resolving device and retrying once",
             recorder_error_message(opened.error()));
         auto const retried_at = Clock::now();
         m_device_cache = {};
         device = resolve_input_device(m_device_cache, settings, *m_backend);
-        opened = open_recorder(settings, device, *frame_size, retried_at, on_failure);
+        opened = open_recorder(settings, device, retried_at, on_failure);
     }
     if (!opened)
         return std::unexpected(microphone_error(opened.error()));
     m_recorder = std::move(*opened);
     m_device_changed = false;
     m_is_stand_in = settings.selected_microphone && !device.device_id;
-    log_debug(log_target, "mic stream breakdown: device_resolve={} vad_ensure={} open={}",
-        duration_text(resolved - start), duration_text(ready_to_open - resolved),
-        duration_text(Clock::now() - ready_to_open));
+    log_debug(log_target, "mic stream breakdown: device_resolve={} open={}", duration_text(resolved - start),
+        duration_text(Clock::now() - resolved));
 
     log_info(log_target, "Microphone stream initialized in {}", duration_text(Clock::now() - start));
     return {};
 }
 
 std::expected<std::unique_ptr<Recorder>, recorder::Error> OpenMicrophone::open_recorder(AppSettings const& settings,
-    ResolvedDevice const& device, std::size_t frame_size, Clock::time_point asked_at,
-    std::function<void()> const& on_failure)
+    ResolvedDevice const& device, Clock::time_point asked_at, std::function<void()> const& on_failure)
 {
     using recorder::ChannelSelection;
     recorder::RecorderOptions options {
-        .frames_per_chunk = frame_size, // A chunk is what the detector takes.
+        .frames_per_chunk = frames_per_chunk,
         .device = device.device_id,
         .sample_rate = speech_rate,
         .channel_selection

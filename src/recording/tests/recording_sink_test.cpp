@@ -20,8 +20,6 @@ namespace {
         void reset() override { }
     };
 
-    RecordingVad some_vad() { return { std::make_unique<AlternatingVad>(), 0, 0 }; }
-
     TEST(LevelVisualizer, ShowsATone)
     {
         LevelVisualizer visualizer;
@@ -39,26 +37,40 @@ namespace {
         EXPECT_FALSE(visualizer.push(std::span { tone }.first(511))) << "the rest of a block is not carried over";
     }
 
-    TEST(RecordingSink, KeepsWhatTheDetectorSays)
+    TEST(RecordingSink, KeepsWhatTheDetectorSaysHoweverLateItComes)
     {
+        enum class Detector { None, AtOnce, Late, Never };
         struct Case {
-            bool drops_silence;
-            std::vector<float> kept;
+            Detector detector;
+            std::vector<float> kept, kept_at_once;
         };
+        // The frame that fails is kept; the last one comes with its padding.
         for (auto const& c : {
-                 Case { false, { 1, 1, 2, 2, 3, 3, 4 } },
-                 Case {
-                     true, { 2, 2, 3, 3, 4, 0 } }, // The frame that fails is kept; the last one comes with its padding.
+                 Case { Detector::None, { 1, 1, 2, 2, 3, 3, 4 }, { 1, 1, 2, 2, 3, 3 } },
+                 Case { Detector::AtOnce, { 2, 2, 3, 3, 4, 0 }, { 2, 2, 3, 3 } },
+                 Case { Detector::Late, { 2, 2, 3, 3, 4, 0 }, {} },
+                 Case { Detector::Never, { 1, 1, 2, 2, 3, 3, 4 }, {} },
              }) {
             std::vector<float> passed_on;
             auto [first, first_samples] = make_reply<std::monostate>();
-            RecordingSink sink { std::move(first), some_vad(), c.drops_silence, [](auto) {},
+            auto vad = make_reply<RecordingVad>();
+            std::optional answer { std::move(vad.first) };
+            auto const give_vad = [&] { (*answer)({ std::make_unique<AlternatingVad>(), 0, 0 }); };
+            RecordingSink sink { std::move(first),
+                c.detector == Detector::None ? std::nullopt : std::optional { std::move(vad.second) }, [](auto) {},
                 [&](auto samples) { passed_on.insert(passed_on.end(), samples.begin(), samples.end()); } };
+            if (c.detector == Detector::AtOnce)
+                give_vad();
             EXPECT_EQ(first_samples.wait(Clock::time_point {}).error(), WaitFailure::TooLate);
             for (auto const sample : { 1.0F, 2.0F, 3.0F })
                 sink.on_chunk(std::array { sample, sample }, 2, 1, 16'000);
             EXPECT_TRUE(first_samples.wait());
+            EXPECT_EQ(passed_on, c.kept_at_once);
             sink.on_chunk(std::array { 4.0F, 0.0F }, 1, 1, 16'000);
+            if (c.detector == Detector::Late)
+                give_vad();
+            answer.reset();
+            sink.finish();
             EXPECT_EQ(sink.take_samples(), c.kept);
             EXPECT_EQ(passed_on, c.kept);
             EXPECT_FALSE(sink.is_silent());
@@ -67,7 +79,7 @@ namespace {
 
     TEST(RecordingSink, NoticesAMuteMicrophone)
     {
-        RecordingSink sink { make_reply<std::monostate>().first, some_vad(), false, [](auto) {}, [](auto) {} };
+        RecordingSink sink { make_reply<std::monostate>().first, {}, [](auto) {}, [](auto) {} };
         EXPECT_FALSE(sink.is_silent()) << "nothing came yet";
         sink.on_chunk(std::array { 0.0F, 0.0F }, 2, 1, 16'000);
         EXPECT_TRUE(sink.is_silent());
