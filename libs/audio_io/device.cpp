@@ -28,8 +28,7 @@ std::optional<AudioEndpoint> Device::resolve_endpoint(Clock::time_point until) c
 AudioIoResult<AudioFormat> Device::default_input_config(Clock::time_point until)
 {
     if (!is_input_device())
-        return std::unexpected(
-            AudioIoError { AudioIoErrorKind::UnsupportedOperation, "Device does not support input" });
+        return std::unexpected(AudioIoError { AudioIoErrorKind::Other, "Device does not support input" });
     if (auto const ready = ensure_client(until); !ready)
         return std::unexpected(error_with_context("Failed to get audio client", ready.error()));
     return m_client->mix_format();

@@ -5,23 +5,15 @@
 
 namespace sorvek::audio_io {
 
+// What a caller tells apart.
 enum class AudioIoErrorKind : std::uint8_t {
+    DeviceNotAvailable, // It was unplugged, or there is none.
     DeviceBusy,
-    DeviceChanged,
-    DeviceNotAvailable,
-    HostUnavailable,
-    InvalidInput,
     PermissionDenied,
-    RealtimeDenied,
-    ResourceExhausted,
-    StreamInvalidated,
-    UnsupportedConfig,
-    UnsupportedOperation,
-    Xrun,
-    Unclassified,
-    Unspecified,
+    StreamInvalidated, // Another stream may work.
+    Xrun,              // Sound was lost; the stream goes on.
+    Other,
 };
-std::string_view description(AudioIoErrorKind); // one or two sentences for the user
 
 // Every failure of recording from a device. The kind alone decides what follows from it.
 struct AudioIoError {

@@ -1,9 +1,6 @@
 #include "libs/audio_io/input_stream.h"
 
-#include "libs/audio_io/sample_format.h"
 #include "libs/platform/audio_names.h"
-
-#include <cstring>
 
 #include <fmt/format.h>
 
@@ -14,27 +11,6 @@ using namespace std::chrono_literals;
 namespace {
     constexpr auto open_limit = 30s;
     constexpr auto default_limit = 3s;
-
-    bool is_dsd(SampleFormat format) { return format >= SampleFormat::DsdU8; }
-
-    // Where an unsigned sample has its highest bit, which is all there is in silence. Empty: silence is 0.
-    std::optional<std::size_t> highest_byte(SampleFormat format)
-    {
-        switch (format) {
-        case SampleFormat::U8:
-            return 0;
-        case SampleFormat::U16:
-            return 1;
-        case SampleFormat::U24:
-            return 2;
-        case SampleFormat::U32:
-            return 3;
-        case SampleFormat::U64:
-            return 7;
-        default:
-            return {};
-        }
-    }
 }
 
 struct InputStream::CaptureThread {
@@ -45,7 +21,8 @@ struct InputStream::CaptureThread {
     std::unique_ptr<AudioClient> client;
     Receiver<Signal> signals;
     bool is_playing = false;
-    std::vector<std::uint64_t> converted {}; // samples that can't be handed on as they lie
+    bool has_heard = false;
+    std::vector<float> silence {};
 
     void run()
     {
@@ -94,38 +71,15 @@ struct InputStream::CaptureThread {
             if (!*next)
                 return {};
             auto const& packet = **next;
-            if (packet.is_discontinuous && packet.start.frames > 0) // Before the first one nothing is missed.
+            if (std::exchange(has_heard, true) && packet.is_discontinuous) // Before the first one nothing is missed.
                 handlers.on_error({ AudioIoErrorKind::Xrun });
-            auto const position = client->clock_position();
-            if (!position)
-                return std::unexpected(error_with_context("Failed to get clock position", position.error()));
-            handlers.on_data({ format.samples, samples_of(packet), packet.frames * format.channels },
-                { position->time, packet.start.time });
+            auto const length = packet.frames * format.channels;
+            if (!packet.data)
+                silence.resize(std::max(silence.size(), length));
+            handlers.on_data({ packet.data ? packet.data : silence.data(), length });
             if (auto const released = client->release_packet(); !released)
                 return std::unexpected(error_with_context("Failed to release capture buffer", released.error()));
         }
-    }
-
-    void const* samples_of(AudioPacket const& packet)
-    {
-        if (packet.data && format.samples != SampleFormat::I24)
-            return packet.data;
-        auto const length = packet.frames * format.channels;
-        auto const size = sample_size(format.samples);
-        converted.assign((length * size + 7) / 8, 0);
-        auto* const bytes = reinterpret_cast<std::byte*>(converted.data());
-        if (packet.data) {
-            for (std::size_t i = 0; i < length; ++i) {
-                std::int32_t sample;
-                std::memcpy(&sample, static_cast<std::byte const*>(packet.data) + i * size, size);
-                sample >>= 8;
-                std::memcpy(bytes + i * size, &sample, size);
-            }
-        } else if (auto const highest = highest_byte(format.samples)) {
-            for (std::size_t i = 0; i < length; ++i)
-                bytes[i * size + *highest] = std::byte { 0x80 };
-        }
-        return bytes;
     }
 };
 
@@ -137,14 +91,11 @@ AudioIoResult<std::unique_ptr<InputStream>> build_input_stream(
     };
     auto const& format = params.format;
     if (format.channels == 0)
-        return fail_with(AudioIoErrorKind::InvalidInput, "channel count must be at least 1");
+        return fail_with(AudioIoErrorKind::Other, "channel count must be at least 1");
     if (format.sample_rate == 0)
-        return fail_with(AudioIoErrorKind::InvalidInput, "sample rate must be at least 1 Hz");
+        return fail_with(AudioIoErrorKind::Other, "sample rate must be at least 1 Hz");
     if (params.buffer_frames == 0)
-        return fail_with(AudioIoErrorKind::InvalidInput, "buffer size must be greater than 0");
-    if (is_dsd(format.samples))
-        return fail_with(
-            AudioIoErrorKind::UnsupportedConfig, "Stream configuration could not be converted to a compatible format");
+        return fail_with(AudioIoErrorKind::Other, "buffer size must be greater than 0");
 
     auto client = device.take_client(Clock::in(open_limit));
     if (!client)
@@ -170,8 +121,8 @@ AudioIoResult<std::unique_ptr<InputStream>> build_input_stream(
         [body = std::make_unique<InputStream::CaptureThread>(device.system(), device.flow(), format,
              std::move(handlers), std::move(*client), std::move(receiver))](std::stop_token) { body->run(); });
     if (!thread)
-        return fail_with(AudioIoErrorKind::ResourceExhausted,
-            fmt::format("Failed to create audio thread: {}", thread.error().message));
+        return fail_with(
+            AudioIoErrorKind::Other, fmt::format("Failed to create audio thread: {}", thread.error().message));
     stream->m_thread = std::move(*thread);
     stream->m_signals = std::move(sender);
     return stream;

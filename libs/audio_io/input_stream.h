@@ -5,21 +5,10 @@
 
 namespace sorvek::audio_io {
 
-// The samples of one packet, valid only during the call that hands them over.
-struct InputData {
-    SampleFormat format;
-    void const* address;
-    std::size_t length; // samples, all channels interleaved
-};
-struct InputCallbackInfo {
-    Clock::time_point callback; // when the packet was read
-    Clock::time_point capture;  // when its first frame was heard
-};
-
 // Both run on the stream's own thread, one call at a time.
 struct InputHandlers {
-    // An I24 comes as a plain number in 32 bits.
-    std::move_only_function<void(InputData const&, InputCallbackInfo const&)> on_data;
+    // All channels interleaved, valid only during the call.
+    std::move_only_function<void(std::span<float const> samples)> on_data;
     // The stream goes on after an Xrun, which came before the samples that follow, and after news of the default
     // device. Any other error is its last.
     std::move_only_function<void(AudioIoError)> on_error;

@@ -46,42 +46,15 @@ struct AudioEndpoint {
     bool operator==(AudioEndpoint const&) const = default;
 };
 
-// How a sample lies in memory. A 24-bit one takes 32 bits: I24 has its value in the upper ones, U24 in the lower ones.
-enum class SampleFormat : std::uint8_t {
-    I8,
-    I16,
-    I24,
-    I32,
-    I64,
-    U8,
-    U16,
-    U24,
-    U32,
-    U64,
-    F32,
-    F64,
-    DsdU8,
-    DsdU16,
-    DsdU32,
-};
-
 struct AudioFormat {
     std::uint32_t sample_rate = 0; // Hz
     std::uint16_t channels = 0;
-    SampleFormat samples = SampleFormat::F32;
     bool operator==(AudioFormat const&) const = default;
 };
 
-// A place in a stream: so many frames had come at that time.
-struct AudioPosition {
-    std::uint64_t frames = 0;
-    Clock::time_point time {};
-};
-
 struct AudioPacket {
-    void const* data = nullptr; // Interleaved, aligned for its format, valid until the release. Null: silence.
+    float const* data = nullptr; // Interleaved, valid until the release. Null: silence.
     std::size_t frames = 0;
-    AudioPosition start {};
     bool is_discontinuous = false; // Sound was lost before it.
 };
 
@@ -109,7 +82,6 @@ public:
     // Empty: none waits. Each packet is released before the next one is asked for.
     virtual AudioResult<std::optional<AudioPacket>> next_packet() = 0;
     virtual AudioResult<> release_packet() = 0;
-    virtual AudioResult<AudioPosition> clock_position() = 0;
 };
 
 // Plays on one output. Its end cuts off what wasn't heard yet. One thread at a time.

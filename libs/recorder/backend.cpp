@@ -1,7 +1,6 @@
 #include "libs/recorder/backend.h"
 
 #include "libs/audio_io/input_stream.h"
-#include "libs/audio_io/sample_format.h"
 #include "libs/base/log.h"
 #include "libs/base/text.h"
 #include "libs/platform/audio_names.h"
@@ -30,56 +29,16 @@ namespace {
         return std::unexpected(AudioIoError { AudioIoErrorKind::DeviceNotAvailable, std::move(message) });
     }
 
-    // Empty: the recorder can't read it.
-    std::optional<CaptureSampleFormat> capture_format(SampleFormat format)
-    {
-        switch (format) {
-        case SampleFormat::I8:
-            return CaptureSampleFormat::I8;
-        case SampleFormat::I16:
-            return CaptureSampleFormat::I16;
-        case SampleFormat::I24:
-            return CaptureSampleFormat::I24;
-        case SampleFormat::I32:
-            return CaptureSampleFormat::I32;
-        case SampleFormat::I64:
-            return CaptureSampleFormat::I64;
-        case SampleFormat::U8:
-            return CaptureSampleFormat::U8;
-        case SampleFormat::U16:
-            return CaptureSampleFormat::U16;
-        case SampleFormat::U24:
-            return CaptureSampleFormat::U24;
-        case SampleFormat::U32:
-            return CaptureSampleFormat::U32;
-        case SampleFormat::U64:
-            return CaptureSampleFormat::U64;
-        case SampleFormat::F32:
-            return CaptureSampleFormat::F32;
-        case SampleFormat::F64:
-            return CaptureSampleFormat::F64;
-        case SampleFormat::DsdU8:
-        case SampleFormat::DsdU16:
-        case SampleFormat::DsdU32:
-            return {};
-        }
-        std::unreachable();
-    }
-
     class OpenedMicrophone : public OpenedCaptureDevice {
     public:
-        OpenedMicrophone(Device device, InputDevice description, AudioFormat config, CaptureSampleFormat samples)
+        OpenedMicrophone(Device device, InputDevice description, AudioFormat config)
             : m_device(std::move(device))
             , m_description(std::move(description))
             , m_config(config)
-            , m_samples(samples)
         {
         }
         InputDevice const& device() const override { return m_description; }
-        CaptureStreamFormat stream_format() const override
-        {
-            return { m_config.sample_rate, m_config.channels, m_samples };
-        }
+        AudioFormat stream_format() const override { return m_config; }
         AudioIoResult<std::unique_ptr<CaptureStreamHandle>> start_capture_stream(
             DataCallback on_data, ErrorCallback on_error) override
         {
@@ -87,14 +46,7 @@ namespace {
             auto const half_a_second = m_config.sample_rate / 2;
             log_debug(stream_log_target, "requesting {}-frame (500 ms) capture buffer from {}", half_a_second,
                 audio_names.backend);
-            audio_io::InputHandlers handlers {
-                .on_data =
-                    [on_data = std::move(on_data), format = m_samples](
-                        audio_io::InputData const& data, auto const&) mutable {
-                        on_data({ format, data.address, data.length });
-                    },
-                .on_error = std::move(on_error),
-            };
+            audio_io::InputHandlers handlers { std::move(on_data), std::move(on_error) };
             auto stream = build_input_stream(m_device, { m_config, half_a_second }, handlers);
             if (!stream && handlers.on_data) {
                 log_warn(stream_log_target, "{} rejected the 500 ms capture buffer ({}); using the default buffer",
@@ -118,14 +70,12 @@ namespace {
             {
             }
             void set_active(bool) override { } // A stream that rests would look dead to the recorder's watchdog.
-            std::optional<AudioIoError> poll_error() override { return std::nullopt; }
             std::unique_ptr<audio_io::InputStream> input;
         };
 
         Device m_device;
         InputDevice m_description;
         AudioFormat m_config;
-        CaptureSampleFormat m_samples;
     };
 
     class SystemMicrophones : public CaptureBackend {
@@ -164,12 +114,8 @@ namespace {
             if (!config)
                 return refuse("Failed to fetch preferred config", config.error());
             log_debug(log_target, "fetch_config={}", duration_text(Clock::now() - resolved));
-            auto const samples = capture_format(config->samples);
-            if (!samples)
-                return std::unexpected(AudioIoError { AudioIoErrorKind::UnsupportedConfig,
-                    fmt::format("Unsupported sample format: {}", audio_io::sample_format_name(config->samples)) });
             description.channels = config->channels;
-            return std::make_unique<OpenedMicrophone>(std::move(device), std::move(description), *config, *samples);
+            return std::make_unique<OpenedMicrophone>(std::move(device), std::move(description), *config);
         }
 
         MicrophoneConsent microphone_consent() override { return recorder::microphone_consent(); }

@@ -18,8 +18,6 @@ Error classify_stream_error(CaptureBackend& backend, CaptureShared const& shared
     auto const kind = [&] {
         switch (report.kind) {
         case audio_io::AudioIoErrorKind::StreamInvalidated:
-        case audio_io::AudioIoErrorKind::DeviceChanged:
-        case audio_io::AudioIoErrorKind::HostUnavailable:
             return RecorderErrorKind::StreamInvalidated;
         case audio_io::AudioIoErrorKind::PermissionDenied:
             return RecorderErrorKind::PermissionDenied;

@@ -112,8 +112,6 @@ void DeviceThread::check(Watchdog& watchdog)
         log(note.level, "tarvo_recorder::capture::watchdog", "{}", note.text);
     if (findings.failure)
         record_failure(*shared, recorder_error_with_context(*shared, findings.failure->kind, findings.failure->detail));
-    else if (auto error = stream->poll_error())
-        record_failure(*shared, classify_stream_error(*backend, *shared, std::move(*error)));
 }
 
 // Once: the stream's end marks it as done.

@@ -11,16 +11,10 @@ namespace {
 
     void report_stream_error(CaptureShared& shared, AudioIoError error)
     {
-        switch (error.kind) {
-        case audio_io::AudioIoErrorKind::Xrun:
-            if (shared.callbacks > 0) // What is lost before the first audio is missed by nobody.
-                ++shared.xruns;
-            return;
-        case audio_io::AudioIoErrorKind::RealtimeDenied:
-            return;
-        default:
+        if (error.kind != audio_io::AudioIoErrorKind::Xrun)
             (void)shared.device_control.send({ DeviceControl::BackendError { std::move(error) } });
-        }
+        else if (shared.callbacks > 0) // What is lost before the first audio is missed by nobody.
+            ++shared.xruns;
     }
 }
 
@@ -70,7 +64,7 @@ std::expected<CapturePipeline, Error> open_capture_pipeline(CaptureBackend& back
     auto const starting_at = Clock::now();
     auto stream = (*opened)->start_capture_stream(
         [writer = CaptureWriter { std::move(ring), shared, selection, format.channels }](
-            CaptureSamples samples) mutable { writer.push_capture_frames(samples); },
+            std::span<float const> samples) mutable { writer.push_capture_frames(samples); },
         [shared](AudioIoError error) { report_stream_error(*shared, std::move(error)); });
     if (!stream)
         return std::unexpected(recorder_error_from_backend(std::move(stream.error()), device));

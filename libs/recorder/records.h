@@ -53,23 +53,6 @@ struct RecorderTimeouts {
     std::chrono::nanoseconds poll_period = std::chrono::milliseconds { 50 };  // between looks of the watchdog
 };
 
-// U24 holds its value in the low 24 bits of 32, I24 is sign-extended to 32 bits.
-enum class CaptureSampleFormat : std::uint8_t { U8, I8, U16, I16, U24, I24, U32, I32, U64, I64, F32, F64 };
-
-// One buffer of the device. Valid only during the call that hands it over.
-struct CaptureSamples {
-    CaptureSampleFormat format;
-    void const* address; // aligned for the format's storage
-    std::size_t length;  // samples, all channels interleaved
-};
-
-struct CaptureStreamFormat {
-    std::uint32_t sample_rate; // Hz
-    std::uint16_t channels;
-    CaptureSampleFormat sample_format;
-    bool operator==(CaptureStreamFormat const&) const = default;
-};
-
 struct InputDevice {
     std::string id {};            // opens the device again
     std::string name {};          // for the user
@@ -86,7 +69,7 @@ using audio_io::AudioIoError;
 using audio_io::AudioIoResult;
 
 // Both run on the platform's capture thread, one call at a time. Neither blocks.
-using DataCallback = std::move_only_function<void(CaptureSamples)>;
+using DataCallback = std::move_only_function<void(std::span<float const> interleaved)>;
 using ErrorCallback = std::move_only_function<void(AudioIoError)>;
 
 // A running stream. Its end stops the stream; once it is destroyed no callback runs or will run, and both are gone.
@@ -94,15 +77,13 @@ class CaptureStreamHandle {
 public:
     virtual ~CaptureStreamHandle() = default;
     virtual void set_active(bool) = 0;
-    // A failure that the stream did not tell through its error callback.
-    virtual std::optional<AudioIoError> poll_error() = 0;
 };
 
 class OpenedCaptureDevice {
 public:
     virtual ~OpenedCaptureDevice() = default;
     virtual InputDevice const& device() const = 0;
-    virtual CaptureStreamFormat stream_format() const = 0; // The stream delivers exactly this.
+    virtual AudioFormat stream_format() const = 0; // The stream delivers exactly this.
     // Once at most; the opened device is of no use afterwards. A failed start has released both callbacks.
     virtual AudioIoResult<std::unique_ptr<CaptureStreamHandle>> start_capture_stream(DataCallback, ErrorCallback) = 0;
 };

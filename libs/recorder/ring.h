@@ -60,7 +60,7 @@ public:
     CaptureWriter(std::shared_ptr<AudioRing>, std::shared_ptr<CaptureShared>, ChannelSelection, std::uint16_t channels);
 
     // Frames that don't fit are counted as dropped: the last ones of the buffer.
-    void push_capture_frames(CaptureSamples);
+    void push_capture_frames(std::span<float const> interleaved);
 
 private:
     std::shared_ptr<AudioRing> m_ring;

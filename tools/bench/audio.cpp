@@ -29,22 +29,18 @@ namespace {
                         for (auto next = std::chrono::steady_clock::now() + 10ms; !stop.stop_requested();
                              next += 10ms) {
                             std::this_thread::sleep_until(next);
-                            on_data({ recorder::CaptureSampleFormat::F32, packet.data(), packet.size() });
+                            on_data(packet);
                         }
                     }))
             {
             }
             void set_active(bool) override { }
-            std::optional<recorder::AudioIoError> poll_error() override { return {}; }
             Thread thread;
         };
         struct Opened : recorder::OpenedCaptureDevice {
             recorder::InputDevice name { .id = "bench", .name = "Microphone" };
             recorder::InputDevice const& device() const override { return name; }
-            recorder::CaptureStreamFormat stream_format() const override
-            {
-                return { 48'000, 2, recorder::CaptureSampleFormat::F32 };
-            }
+            AudioFormat stream_format() const override { return { 48'000, 2 }; }
             recorder::AudioIoResult<std::unique_ptr<recorder::CaptureStreamHandle>> start_capture_stream(
                 recorder::DataCallback on_data, recorder::ErrorCallback) override
             {

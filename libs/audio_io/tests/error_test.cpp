@@ -16,14 +16,14 @@ namespace {
         auto const unknown
             = [](std::string const& code) { return "the sound system reported an error (" + code + ")"; };
         for (auto const& c : {
-                 Case { 0x88890003, UnsupportedOperation, unknown("0x88890003") },
+                 Case { 0x88890003, Other, unknown("0x88890003") },
                  Case { 0x88890004, DeviceNotAvailable,
                      "the device was removed or disabled (AUDCLNT_E_DEVICE_INVALIDATED, 0x88890004)" },
-                 Case { 0x88890006, Unclassified, unknown("0x88890006") },
-                 Case { 0x88890008, UnsupportedConfig, "the device does not support this format (0x88890008)" },
+                 Case { 0x88890006, Other, unknown("0x88890006") },
+                 Case { 0x88890008, Other, "the device does not support this format (0x88890008)" },
                  Case { 0x8889000A, DeviceBusy,
                      "another application has exclusive use of the device (AUDCLNT_E_DEVICE_IN_USE, 0x8889000A)" },
-                 Case { 0x88890010, HostUnavailable,
+                 Case { 0x88890010, StreamInvalidated,
                      "the sound server is not running (AUDCLNT_E_SERVICE_NOT_RUNNING, 0x88890010)" },
                  Case { 0x88890026, StreamInvalidated,
                      "the sound server ended (AUDCLNT_E_RESOURCES_INVALIDATED, 0x88890026)" },

@@ -15,7 +15,7 @@ public:
     struct Device {
         std::string id;
         std::string name {};
-        AudioFormat format { 48'000, 1, SampleFormat::F32 };
+        AudioFormat format { 48'000, 1 };
         bool is_default = false;
         AudioFlow flow = AudioFlow::Input;
     };
@@ -163,11 +163,6 @@ private:
         {
             return stream->look([&] { stream->packets.pop_front(); });
         }
-        AudioResult<AudioPosition> clock_position() override
-        {
-            return stream->look([] { return AudioPosition {}; });
-        }
-
         FakeAudio& audio;
         AudioFormat format;
         std::shared_ptr<Stream> stream = std::make_shared<Stream>();

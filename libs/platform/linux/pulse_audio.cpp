@@ -200,7 +200,7 @@ void on_device(pa_context* context, Info const* info, int end, void* into)
         .endpoint = { info->name, info->description ? info->description : "Unknown",
             is_source ? AudioFlow::Input : AudioFlow::Output },
         // The server converts whatever the device has to floats, and leaves its rate and channels alone.
-        .format = { info->sample_spec.rate, info->sample_spec.channels, SampleFormat::F32 },
+        .format = { info->sample_spec.rate, info->sample_spec.channels },
         .is_muted = info->mute != 0,
         .records_output = records_output,
     });
@@ -349,11 +349,9 @@ public:
         // A program that was stopped finds no more than the buffer, and no word of what came before.
         auto const now = Clock::now();
         auto const is_late = now - std::exchange(m_last_packet, now) > m_buffer_length;
-        m_packet_frames = size / m_stream.frame_size();
         return AudioPacket {
-            .data = data, // Null is a hole: the server lost something.
-            .frames = m_packet_frames,
-            .start = { m_frames, now - m_stream.length_of(pa_stream_readable_size(m_stream.get())) },
+            .data = static_cast<float const*>(data), // Null is a hole: the server lost something.
+            .frames = size / m_stream.frame_size(),
             .is_discontinuous = is_late || !data,
         };
     }
@@ -363,17 +361,7 @@ public:
         std::lock_guard const lock { loop() };
         if (pa_stream_drop(m_stream.get()) < 0)
             return fail(m_stream.context());
-        m_frames += std::exchange(m_packet_frames, 0);
         return {};
-    }
-
-    AudioResult<AudioPosition> clock_position() override
-    {
-        std::lock_guard const lock { loop() };
-        if (m_stream.failure())
-            return std::unexpected(*m_stream.failure());
-        return AudioPosition { m_frames + pa_stream_readable_size(m_stream.get()) / m_stream.frame_size(),
-            Clock::now() };
     }
 
 private:
@@ -395,8 +383,6 @@ private:
     std::move_only_function<void()> m_on_ready;
     std::chrono::nanoseconds m_buffer_length {};
     Clock::time_point m_last_packet {};
-    std::uint64_t m_frames = 0; // released so far
-    std::size_t m_packet_frames = 0;
     Stream m_stream; // the last: its callbacks use the others
 };
 

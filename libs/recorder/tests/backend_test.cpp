@@ -25,14 +25,11 @@ namespace {
         EXPECT_EQ((*microphones->open_input_device("pulse:usb.1"))->device(), first);
         auto const opened = microphones->open_input_device({});
         EXPECT_EQ((*opened)->device(), second);
-        EXPECT_EQ((*opened)->stream_format(), (CaptureStreamFormat { 44'100, 2, CaptureSampleFormat::F32 }));
+        EXPECT_EQ((*opened)->stream_format(), (AudioFormat { 44'100, 2 }));
 
         auto const error = [&](std::optional<std::string> id) { return microphones->open_input_device(id).error(); };
         EXPECT_EQ(error("pulse:USB.1"),
             (AudioIoError { AudioIoErrorKind::DeviceNotAvailable, "No input device with ID pulse:USB.1" }));
-        audio.devices.back().format.samples = SampleFormat::DsdU16;
-        EXPECT_EQ(
-            error({}), (AudioIoError { AudioIoErrorKind::UnsupportedConfig, "Unsupported sample format: DsdU16" }));
         AudioIoError const none { AudioIoErrorKind::DeviceNotAvailable, "No input device found" };
         audio.devices.pop_back();
         EXPECT_EQ(error({}), none);

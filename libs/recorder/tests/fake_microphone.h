@@ -10,7 +10,7 @@ namespace sorvek::recorder {
 // A microphone that hears a ramp: sample n has the value n. Its buffers have odd sizes and come once a millisecond.
 class FakeMicrophone : public CaptureBackend, public std::enable_shared_from_this<FakeMicrophone> {
 public:
-    CaptureStreamFormat format { 16'000, 1, CaptureSampleFormat::F32 };
+    AudioFormat format { 16'000, 1 };
     InputDevice device { .id = "fake:1", .name = "Mic", .backend = "Fake", .is_default = true, .id_is_stable = true };
     MicrophoneConsent consent = MicrophoneConsent::Allowed;
     std::function<void()> while_opening = [] {};
@@ -56,7 +56,6 @@ private:
             --m_microphone->open_streams;
         }
         void set_active(bool) override { }
-        std::optional<AudioIoError> poll_error() override { return std::nullopt; }
 
         std::shared_ptr<FakeMicrophone> m_microphone;
         Thread m_thread;
@@ -67,7 +66,7 @@ private:
         {
         }
         InputDevice const& device() const override { return m_microphone->device; }
-        CaptureStreamFormat stream_format() const override { return m_microphone->format; }
+        AudioFormat stream_format() const override { return m_microphone->format; }
         AudioIoResult<std::unique_ptr<CaptureStreamHandle>> start_capture_stream(
             DataCallback on_data, ErrorCallback on_error) override
         {
@@ -86,7 +85,7 @@ private:
                 buffer.clear();
                 while (buffer.size() < size * format.channels)
                     buffer.push_back(static_cast<float>(heard++));
-                on_data({ CaptureSampleFormat::F32, buffer.data(), buffer.size() });
+                on_data(buffer);
             }
             std::this_thread::sleep_for(std::chrono::milliseconds { 1 });
         }

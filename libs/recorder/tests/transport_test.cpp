@@ -22,44 +22,19 @@ namespace {
         std::shared_ptr<CaptureShared> shared = std::make_shared<CaptureShared>(make_channel<DeviceControl>().first);
 
         // What comes out of a ring of `capacity` slots for one buffer of the device.
-        template<typename T>
-        std::vector<float> push(CaptureSampleFormat format, std::vector<T> const& samples,
-            ChannelSelection selection = ChannelSelection::all(), std::uint16_t channels = 1,
+        std::vector<float> push(std::vector<float> const& samples, ChannelSelection selection, std::uint16_t channels,
             std::size_t capacity = 100)
         {
             auto const ring = std::make_shared<AudioRing>(capacity);
-            CaptureWriter { ring, shared, selection, channels }.push_capture_frames(
-                { format, samples.data(), samples.size() });
+            CaptureWriter { ring, shared, selection, channels }.push_capture_frames(samples);
             return take_all(*ring);
         }
     };
 
-    TEST_F(Transport, ConvertsEveryFormat)
-    {
-        using enum CaptureSampleFormat;
-        // Silence, the loudest negative and the loudest positive sample.
-        auto const full
-            = [](int bits) { return ElementsAre(0.0F, -1.0F, static_cast<float>(1 - std::ldexp(1.0, 1 - bits))); };
-        EXPECT_THAT(push<std::uint8_t>(U8, { 128, 0, 255 }), full(8));
-        EXPECT_THAT(push<std::int8_t>(I8, { 0, -128, 127 }), full(8));
-        EXPECT_THAT(push<std::uint16_t>(U16, { 32'768, 0, 65'535 }), full(16));
-        EXPECT_THAT(push<std::int16_t>(I16, { 0, -32'768, 32'767 }), full(16));
-        EXPECT_THAT(push<std::uint32_t>(U24, { 0x80'0000, 0, 0xFF'FFFF }), full(24));
-        EXPECT_THAT(push<std::int32_t>(I24, { 0, -0x80'0000, 0x7F'FFFF }), full(24));
-        EXPECT_THAT(push<std::uint32_t>(U32, { 0x8000'0000, 0, 0xFFFF'FFFF }), full(32));
-        EXPECT_THAT(push<std::int32_t>(I32, { 0, INT32_MIN, INT32_MAX }), full(32));
-        EXPECT_THAT(push<std::uint64_t>(U64, { std::uint64_t { 1 } << 63, 0, UINT64_MAX }), full(64));
-        EXPECT_THAT(push<std::int64_t>(I64, { 0, INT64_MIN, INT64_MAX }), full(64));
-        EXPECT_THAT(push<float>(F32, { 0, -1.5F, INFINITY }), ElementsAre(0, -1.5F, INFINITY));
-        EXPECT_THAT(push<double>(F64, { 0.1, 1e40, NAN }), ElementsAre(0.1F, INFINITY, testing::IsNan()));
-    }
-
     TEST_F(Transport, KeepsTheChosenChannels)
     {
         std::vector<float> const two_frames_and_a_half { 0.5F, -0.5F, 1, 0, 9 };
-        auto const keep = [&](ChannelSelection selection) {
-            return push(CaptureSampleFormat::F32, two_frames_and_a_half, selection, 2);
-        };
+        auto const keep = [&](ChannelSelection selection) { return push(two_frames_and_a_half, selection, 2); };
         EXPECT_THAT(keep(ChannelSelection::all()), ElementsAre(0.5F, -0.5F, 1, 0));
         EXPECT_THAT(keep(ChannelSelection::mix()), ElementsAre(0, 0.5F));
         EXPECT_THAT(keep(ChannelSelection::single(1)), ElementsAre(-0.5F, 0));
@@ -70,7 +45,7 @@ namespace {
     {
         std::vector<float> samples(12);
         std::iota(samples.begin(), samples.end(), 0.0F);
-        auto const kept = push(CaptureSampleFormat::F32, samples, ChannelSelection::all(), 2, 8);
+        auto const kept = push(samples, ChannelSelection::all(), 2, 8);
         EXPECT_THAT(kept, ElementsAre(0, 1, 2, 3, 4, 5, 6, 7));
         EXPECT_EQ(shared->dropped_frames, 2);
     }
@@ -80,11 +55,10 @@ namespace {
         auto const ring = std::make_shared<AudioRing>(100);
         CaptureWriter writer { ring, shared, ChannelSelection::mix(), 1 };
         std::array const samples { 1.0F, 2.0F };
-        CaptureSamples const buffer { CaptureSampleFormat::F32, samples.data(), samples.size() };
         shared->stop_requested = true;
-        writer.push_capture_frames(buffer);
+        writer.push_capture_frames(samples);
         EXPECT_TRUE(shared->stop_acknowledged);
-        writer.push_capture_frames(buffer);
+        writer.push_capture_frames(samples);
         EXPECT_THAT(take_all(*ring), ElementsAre(1, 2)) << "nothing after the answer";
         EXPECT_EQ(shared->callbacks, 2);
         EXPECT_EQ(shared->dropped_frames, 0);
