@@ -244,7 +244,7 @@ namespace {
             auto const unplug = start_thread("unplug", [&](std::stop_token) {
                 std::this_thread::sleep_for(moment * 100us);
                 if (moment % 2)
-                    microphone->fail({ audio_io::AudioIoErrorKind::Unclassified });
+                    microphone->fail({ audio_io::AudioIoErrorKind::Other });
                 else
                     (void)recorder->close_recorder();
             });

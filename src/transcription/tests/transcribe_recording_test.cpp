@@ -1,5 +1,6 @@
 #include "src/desktop/tray.h"
 #include "src/history/history_manager.h"
+#include "src/history/recording_file.h"
 #include "src/sound_files/wav_writer.h"
 #include "src/transcription/file_jobs.h"
 #include "src/transcription/tests/transcription_fixture.h"
@@ -16,6 +17,8 @@ namespace {
         {
             shell.manage(tray);
             shell.manage(history);
+            // The history looks for abandoned recordings just now, and would end this one.
+            auto const claim = claim_recordings(history->recordings_dir());
             EXPECT_TRUE(write_wav_16k_mono(history->recordings_dir() / "tarvo-1.wav", std::vector<float>(1'600'000)));
             HistoryEntry entry;
             entry.file_name = "tarvo-1.wav";
