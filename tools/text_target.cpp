@@ -2,8 +2,8 @@
 //
 //     text_target [--stall MS] FILE
 //
-// FILE always holds its text. Keys that write nothing appear by name, as <Escape>. With --stall the window hangs for
-// that long, again and again.
+// FILE holds its text, from when the window has the focus and gets the keys. Keys that write nothing appear by name, as
+// <Escape>. With --stall the window hangs for that long, again and again.
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -75,7 +75,7 @@ int main(int argc, char** argv)
     gtk_text_view_set_wrap_mode(GTK_TEXT_VIEW(view), GTK_WRAP_WORD_CHAR);
     g_signal_connect(view, "key-press-event", G_CALLBACK(show_silent_key), nullptr);
     g_signal_connect(gtk_text_view_get_buffer(GTK_TEXT_VIEW(view)), "changed", G_CALLBACK(save_soon), view);
-    save(view);
+    g_signal_connect_swapped(window, "focus-in-event", G_CALLBACK(save), view);
     gtk_container_add(GTK_CONTAINER(window), view);
     gtk_widget_show_all(window);
     if (stalls)
