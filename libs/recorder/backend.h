@@ -10,6 +10,6 @@ std::shared_ptr<CaptureBackend> default_capture_backend();
 std::shared_ptr<CaptureBackend> make_capture_backend(AudioSystem&);
 
 // The microphones of the default backend as they are now, in the platform's order. Blocks while the platform answers.
-std::expected<std::vector<InputDevice>, Error> list_input_devices();
+Result<std::vector<InputDevice>> list_input_devices();
 
 }

@@ -13,25 +13,18 @@ Error recorder_error_with_context(
     return error;
 }
 
-Error classify_stream_error(CaptureBackend& backend, CaptureShared const& shared, AudioIoError report)
+Error classify_stream_error(CaptureBackend& backend, CaptureShared const& shared, Error report)
 {
-    auto const kind = [&] {
-        switch (report.kind) {
-        case audio_io::AudioIoErrorKind::StreamInvalidated:
-            return RecorderErrorKind::StreamInvalidated;
-        case audio_io::AudioIoErrorKind::PermissionDenied:
-            return RecorderErrorKind::PermissionDenied;
-        case audio_io::AudioIoErrorKind::DeviceNotAvailable: {
-            // A device also vanishes when the user takes the microphone away from programs.
-            auto const denied
-                = !backend.requires_consent_check() && backend.microphone_consent() == MicrophoneConsent::Denied;
-            return denied ? RecorderErrorKind::PermissionDenied : RecorderErrorKind::DeviceLost;
-        }
-        default:
-            return RecorderErrorKind::Backend;
-        }
-    }();
-    auto error = recorder_error_with_context(shared, kind, std::move(report.message));
+    auto kind = report.kind;
+    if (kind == RecorderErrorKind::DeviceBusy) {
+        kind = RecorderErrorKind::Backend;
+    } else if (kind == RecorderErrorKind::DeviceUnavailable) {
+        // A device also vanishes when the user takes the microphone away from programs.
+        auto const denied
+            = !backend.requires_consent_check() && backend.microphone_consent() == MicrophoneConsent::Denied;
+        kind = denied ? RecorderErrorKind::PermissionDenied : RecorderErrorKind::DeviceLost;
+    }
+    auto error = recorder_error_with_context(shared, kind, std::move(report.detail));
     error.failure = report.failure;
     return error;
 }

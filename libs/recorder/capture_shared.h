@@ -1,6 +1,6 @@
 #pragma once
 #include "libs/base/channel.h"
-#include "libs/recorder/error.h"
+#include "libs/recorder/records.h"
 
 #include <atomic>
 #include <mutex>
@@ -60,7 +60,7 @@ struct CaptureShared {
 Error recorder_error_with_context(CaptureShared const&, RecorderErrorKind, std::optional<std::string> detail = {});
 
 // What a failure that the platform reported for a running stream means for the recorder.
-Error classify_stream_error(CaptureBackend&, CaptureShared const&, AudioIoError);
+Error classify_stream_error(CaptureBackend&, CaptureShared const&, Error);
 
 // Keeps the capture's first failure and wakes the device thread for it. Gives back the failure that is kept. Any
 // thread.

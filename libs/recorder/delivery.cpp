@@ -20,7 +20,7 @@ namespace {
 
 struct DeliveryThread::Recording {
     std::unique_ptr<RecorderSink> sink;
-    RecordingOutcome outcome = Completed {}; // Changes once at most.
+    std::optional<Error> failure {}; // the first one
     Clock::time_point started_at = Clock::now();
     std::optional<Clock::duration> first_audio_delay {};
     std::uint64_t frames_delivered = 0; // to the sink, at its rate
@@ -30,8 +30,6 @@ struct DeliveryThread::Recording {
     std::uint64_t silent_run = 0; // frames of exact zeros up to now
     std::uint64_t longest_silent_run = 0;
     bool heard_sound = false;
-
-    bool is_healthy() const { return std::holds_alternative<Completed>(outcome); }
 };
 
 DeliveryThread::DeliveryThread(
@@ -47,7 +45,7 @@ DeliveryThread::~DeliveryThread() = default;
 
 bool DeliveryThread::is_current(CaptureShared const& shared) { return t_delivers_for == &shared; }
 
-bool DeliveryThread::is_healthy() const { return m_recording && m_recording->is_healthy(); }
+bool DeliveryThread::is_healthy() const { return m_recording && !m_recording->failure; }
 
 void DeliveryThread::run()
 {
@@ -69,7 +67,7 @@ void DeliveryThread::run()
         if (auto const* const failure = m_shared->failure.get(); failure && is_healthy()) {
             drain_and_flush();
             if (is_healthy())
-                m_recording->outcome = *failure;
+                m_recording->failure = *failure;
         }
         read_ring_batch(waiting);
         collect_dropped_frames();
@@ -142,9 +140,9 @@ void DeliveryThread::await_last_callback()
 StoppedRecording DeliveryThread::finish()
 {
     auto const recording = std::exchange(m_recording, nullptr);
-    auto& outcome = recording->outcome;
-    if (auto const* const failure = m_shared->failure.get(); failure && recording->is_healthy())
-        outcome = *failure;
+    auto& failure = recording->failure;
+    if (auto const* const of_device = m_shared->failure.get(); of_device && !failure)
+        failure = *of_device;
 
     auto const in_seconds = [&](std::uint64_t frames) { return static_cast<double>(frames) / m_half.device_rate; };
     auto const silence = std::max(recording->longest_silent_run, recording->silent_run);
@@ -172,16 +170,14 @@ StoppedRecording DeliveryThread::finish()
     if (recording->dropped_frames > 0)
         summary += fmt::format(", {} dropped in {} overruns", recording->dropped_frames, recording->overruns);
 
-    if (auto const* const failure = std::get_if<Error>(&outcome))
+    if (failure)
         log_warn(target, "recording ended early after {:.1f} s ({}): {}", length,
             recorder_error_kind_name(failure->kind), summary);
-    else if (std::holds_alternative<SinkPanicked>(outcome))
-        log_warn(target, "recording ended early after {:.1f} s (SinkPanicked): {}", length, summary);
     else if (recording->dropped_frames > 0)
         log_warn(target, "recording stopped after {:.1f} s with audio dropped: {}", length, summary);
     else
         log_info(target, "recording stopped after {:.1f} s: {}", length, summary);
-    return { std::move(recording->sink), std::move(outcome), recording->dropped_frames };
+    return { std::move(recording->sink), std::move(failure), recording->dropped_frames };
 }
 
 // Reads whole frames, `limit` slots and 50 ms at most, and gives back how many slots it read.
@@ -224,7 +220,7 @@ void DeliveryThread::push_chunk(std::span<float const> samples, std::size_t fram
         return;
     auto const panicked = [&](std::string text) {
         log_error(target, "the sink panicked; ending the recording: {}", text);
-        m_recording->outcome = SinkPanicked { std::move(text) };
+        m_recording->failure = { .kind = RecorderErrorKind::SinkPanicked, .detail = std::move(text) };
     };
     try {
         m_recording->sink->on_chunk(

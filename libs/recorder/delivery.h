@@ -4,16 +4,9 @@
 
 namespace sorvek::recorder {
 
-// How a recording went. The sink keeps what it got before a failure.
-struct Completed { };
-struct SinkPanicked {
-    std::string text; // of the exception that left the sink
-};
-using RecordingOutcome = std::variant<Completed, Error, SinkPanicked>;
-
 struct StoppedRecording {
     std::unique_ptr<RecorderSink> sink;
-    RecordingOutcome outcome;
+    std::optional<Error> failure; // The sink keeps what it got before.
     std::uint64_t dropped_frames; // lost because nobody took them out of the ring in time
 };
 

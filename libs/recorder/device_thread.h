@@ -4,7 +4,7 @@
 namespace sorvek::recorder {
 
 // What comes out of opening a device.
-using OpenResult = std::expected<std::pair<CaptureDescription, DeliveryHalf>, Error>;
+using OpenResult = Result<std::pair<CaptureDescription, DeliveryHalf>>;
 
 // The body of the device thread: opens the device, keeps its stream for as long as the recorder lives, and watches it.
 // After a failure the stream is released at once and the thread waits for Stop.

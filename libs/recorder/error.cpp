@@ -59,8 +59,31 @@ namespace {
         case CloseTimedOut:
             return { "CloseTimedOut", "the input device did not finish closing in time",
                 "did not finish closing in time" };
+        case SinkPanicked:
+            return { "SinkPanicked", "audio processing failed", {} };
+        case Xrun:
+            return { "Xrun", "a buffer underrun or overrun occurred", {} };
         }
         std::unreachable();
+    }
+
+    RecorderErrorKind kind_of(AudioFailure failure)
+    {
+        using enum RecorderErrorKind;
+        switch (failure) {
+        case AudioFailure::AccessDenied:
+            return PermissionDenied;
+        case AudioFailure::NotFound:
+        case AudioFailure::ServiceNotRunning:
+        case AudioFailure::ResourcesInvalidated:
+            return StreamInvalidated; // Another stream may work.
+        case AudioFailure::DeviceInvalidated:
+            return DeviceUnavailable;
+        case AudioFailure::DeviceInUse:
+            return DeviceBusy;
+        default:
+            return Backend;
+        }
     }
 
     std::string privacy_hint()
@@ -84,11 +107,17 @@ std::string recorder_error_message(Error const& error)
         fmt::format_to(out, " {:.1f} s into the stream", std::chrono::duration<double> { *error.elapsed }.count());
     if (error.kind == RecorderErrorKind::PermissionDenied)
         fmt::format_to(out, ": {}", privacy_hint());
-    if (error.detail)
-        fmt::format_to(out, ": {}", *error.detail);
-    if (error.failure)
-        fmt::format_to(out, ": {}", audio_failure_text(*error.failure));
+    if (error.detail || error.failure)
+        fmt::format_to(out, ": {}", recorder_error_cause(error));
     return message;
+}
+
+std::string recorder_error_cause(Error const& error)
+{
+    if (!error.failure)
+        return error.detail.value_or("");
+    auto const failure = audio_failure_text(*error.failure);
+    return error.detail ? fmt::format("{}: {}", *error.detail, failure) : failure;
 }
 
 std::string recorder_error_for_user(Error const& error)
@@ -100,27 +129,29 @@ std::string recorder_error_for_user(Error const& error)
     if (error.kind == Backend || error.kind == StreamInvalidated)
         return fmt::format("{} does not work{}", device,
             error.failure ? fmt::format(": {}", audio_failure_reason(*error.failure)) : "");
+    if (error.kind == AlreadyRecording)
+        return "Already recording";
     auto const texts = texts_of(error.kind);
     if (error.device && !texts.after_device.empty())
         return fmt::format("{} {}", device, texts.after_device);
-    return to_upper(texts.alone.substr(0, 1)).append(texts.alone.substr(1));
+    auto const text = error.kind == SinkPanicked ? recorder_error_message(error) : std::string { texts.alone };
+    return to_upper(text.substr(0, 1)) + text.substr(1);
 }
 
-Error recorder_error_from_backend(AudioIoError error, std::optional<InputDevice> device)
+Error error_of(AudioFailure failure) { return { .kind = kind_of(failure), .failure = failure }; }
+
+std::unexpected<Error> pass_on(std::string_view context, Error error)
 {
-    auto const kind = [&] {
-        switch (error.kind) {
-        case audio_io::AudioIoErrorKind::DeviceNotAvailable:
-            return RecorderErrorKind::DeviceUnavailable;
-        case audio_io::AudioIoErrorKind::DeviceBusy:
-            return RecorderErrorKind::DeviceBusy;
-        case audio_io::AudioIoErrorKind::PermissionDenied:
-            return RecorderErrorKind::PermissionDenied;
-        default:
-            return RecorderErrorKind::Backend;
-        }
-    }();
-    return { .kind = kind, .device = std::move(device), .detail = std::move(error.message), .failure = error.failure };
+    error.detail = error.detail ? fmt::format("{}: {}", context, *error.detail) : std::string { context };
+    return std::unexpected(std::move(error));
+}
+
+Error recorder_error_from_backend(Error error, std::optional<InputDevice> device)
+{
+    if (error.kind == RecorderErrorKind::StreamInvalidated)
+        error.kind = RecorderErrorKind::Backend; // There was no stream yet.
+    error.device = std::move(device);
+    return error;
 }
 
 }

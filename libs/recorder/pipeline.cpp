@@ -9,16 +9,16 @@ namespace {
     constexpr std::size_t longest_chunk = 10; // seconds
     constexpr std::size_t ring_length = 2;    // seconds: so far may the delivery thread fall behind
 
-    void report_stream_error(CaptureShared& shared, AudioIoError error)
+    void report_stream_error(CaptureShared& shared, Error error)
     {
-        if (error.kind != audio_io::AudioIoErrorKind::Xrun)
+        if (error.kind != RecorderErrorKind::Xrun)
             (void)shared.device_control.send({ DeviceControl::BackendError { std::move(error) } });
         else if (shared.callbacks > 0) // What is lost before the first audio is missed by nobody.
             ++shared.xruns;
     }
 }
 
-std::expected<CapturePipeline, Error> open_capture_pipeline(CaptureBackend& backend, RecorderOptions const& options,
+Result<CapturePipeline> open_capture_pipeline(CaptureBackend& backend, RecorderOptions const& options,
     std::shared_ptr<CaptureShared> const& shared, RecorderTimeouts const& timeouts)
 {
     auto opened = backend.open_input_device(options.device);
@@ -65,7 +65,7 @@ std::expected<CapturePipeline, Error> open_capture_pipeline(CaptureBackend& back
     auto stream = (*opened)->start_capture_stream(
         [writer = CaptureWriter { std::move(ring), shared, selection, format.channels }](
             std::span<float const> samples) mutable { writer.push_capture_frames(samples); },
-        [shared](AudioIoError error) { report_stream_error(*shared, std::move(error)); });
+        [shared](Error error) { report_stream_error(*shared, std::move(error)); });
     if (!stream)
         return std::unexpected(recorder_error_from_backend(std::move(stream.error()), device));
     shared->stream_start.set(Clock::now());

@@ -22,7 +22,7 @@ struct CapturePipeline {
 
 // Opens the device that the options name and starts its stream. Blocks for as long as the platform does. After a
 // failure nothing runs.
-std::expected<CapturePipeline, Error> open_capture_pipeline(
+Result<CapturePipeline> open_capture_pipeline(
     CaptureBackend&, RecorderOptions const&, std::shared_ptr<CaptureShared> const&, RecorderTimeouts const&);
 
 }

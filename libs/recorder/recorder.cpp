@@ -15,8 +15,7 @@ namespace {
 
     std::unexpected<Error> no_thread(sorvek::Error const& error)
     {
-        return std::unexpected(Error {
-            .kind = RecorderErrorKind::Backend, .detail = fmt::format("cannot spawn a thread: {}", error.message) });
+        return refuse(RecorderErrorKind::Backend, fmt::format("cannot spawn a thread: {}", error.message));
     }
 
     // The device's answer. Without one in time, the device thread has been told to release whatever it still opens.
@@ -26,26 +25,22 @@ namespace {
         if (result)
             return std::move(*result);
         if (result.error() == WaitFailure::Closed)
-            return std::unexpected(
-                Error { .kind = RecorderErrorKind::Processing, .detail = "the device thread exited during open" });
+            return refuse(RecorderErrorKind::Processing, "the device thread exited during open");
         if (auto late = results.close(); !late.empty())
             return std::move(late.front());
         return std::nullopt;
     }
 }
 
-std::expected<std::unique_ptr<Recorder>, Error> open_capture(RecorderOptions options,
-    std::shared_ptr<CaptureBackend> backend, RecorderTimeouts timeouts, Clock::time_point asked_at,
-    FailureHandler on_failure)
+Result<std::unique_ptr<Recorder>> open_capture(RecorderOptions options, std::shared_ptr<CaptureBackend> backend,
+    RecorderTimeouts timeouts, Clock::time_point asked_at, FailureHandler on_failure)
 {
     auto const start = Clock::now();
-    auto const refuse = [](std::string detail) {
-        return std::unexpected(Error { .kind = RecorderErrorKind::UnsupportedFormat, .detail = std::move(detail) });
-    };
     if (auto const rate = options.sample_rate; rate && (*rate < lowest_rate || *rate > highest_rate))
-        return refuse(fmt::format("sample_rate {} Hz is outside {}..={} Hz", *rate, lowest_rate, highest_rate));
+        return refuse(RecorderErrorKind::UnsupportedFormat,
+            fmt::format("sample_rate {} Hz is outside {}..={} Hz", *rate, lowest_rate, highest_rate));
     if (options.frames_per_chunk == 0)
-        return refuse("frames_per_chunk must be at least 1");
+        return refuse(RecorderErrorKind::UnsupportedFormat, "frames_per_chunk must be at least 1");
 
     auto const failed = std::make_shared<std::atomic<bool>>(false);
     auto [control, control_receiver] = make_channel<DeviceControl>();
@@ -157,7 +152,7 @@ std::expected<void, Recorder::RefusedStart> Recorder::start_recording(std::uniqu
     return {};
 }
 
-std::expected<StoppedRecording, Error> Recorder::stop_recording()
+Result<StoppedRecording> Recorder::stop_recording()
 {
     if (DeliveryThread::is_current(*m_shared)) {
         log_warn(target, "stop called from inside the sink; the recording continues");
@@ -178,7 +173,7 @@ std::expected<StoppedRecording, Error> Recorder::stop_recording()
     return result;
 }
 
-std::expected<StoppedRecording, Error> Recorder::collect()
+Result<StoppedRecording> Recorder::collect()
 {
     auto const fail_with = [&](RecorderErrorKind kind, std::string detail) {
         return record_failure(*m_shared, recorder_error_with_context(*m_shared, kind, std::move(detail)));
@@ -207,7 +202,7 @@ std::expected<StoppedRecording, Error> Recorder::collect()
     return std::unexpected(std::move(kept));
 }
 
-std::expected<void, Error> Recorder::close_recorder()
+Result<> Recorder::close_recorder()
 {
     std::optional<Threads> threads;
     {
@@ -219,7 +214,7 @@ std::expected<void, Error> Recorder::close_recorder()
     (void)m_delivery.send({ DeliveryCommand::Close {} });
     (void)m_shared->device_control.send({ DeviceControl::Stop {} });
 
-    std::expected<void, Error> result;
+    Result<> result;
     if (threads->device_done.receive(Clock::in(m_timeouts.device_release)).error() == WaitFailure::TooLate) {
         auto error = recorder_error_with_context(*m_shared, RecorderErrorKind::CloseTimedOut,
             fmt::format("the platform did not release the stream within {:.1f} s", seconds(m_timeouts.device_release)));

@@ -37,13 +37,13 @@ public:
 
     // Returns once the sink has got all that was heard up to now. With an error the sink is lost. Refused inside a
     // sink.
-    std::expected<StoppedRecording, Error> stop_recording();
+    Result<StoppedRecording> stop_recording();
 
     // Releases the microphone; a recording that runs is thrown away. Only the first call does anything.
-    std::expected<void, Error> close_recorder();
+    Result<> close_recorder();
 
 private:
-    friend std::expected<std::unique_ptr<Recorder>, Error> open_capture(
+    friend Result<std::unique_ptr<Recorder>> open_capture(
         RecorderOptions, std::shared_ptr<CaptureBackend>, RecorderTimeouts, Clock::time_point, FailureHandler);
 
     struct Threads {
@@ -57,7 +57,7 @@ private:
     Recorder(Sender<DeliveryCommand>, CaptureDescription, RecorderTimeouts const&, std::shared_ptr<CaptureShared>,
         std::shared_ptr<CaptureBackend>, std::shared_ptr<std::atomic<bool>> failed, bool suspend_when_idle, Threads);
 
-    std::expected<StoppedRecording, Error> collect();
+    Result<StoppedRecording> collect();
 
     Sender<DeliveryCommand> m_delivery;
     CaptureDescription m_description;
@@ -75,7 +75,7 @@ private:
 // Opens a microphone and starts its stream. Blocks for as long as the device takes, until `timeouts.open` after
 // `asked_at` at worst: whoever has waited for the platform before, to find the device, counts that in. `on_failure` may
 // outlive the recorder.
-std::expected<std::unique_ptr<Recorder>, Error> open_capture(RecorderOptions,
+Result<std::unique_ptr<Recorder>> open_capture(RecorderOptions,
     std::shared_ptr<CaptureBackend> = default_capture_backend(), RecorderTimeouts = {},
     Clock::time_point asked_at = Clock::now(), FailureHandler on_failure = {});
 

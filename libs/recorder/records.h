@@ -1,6 +1,6 @@
 #pragma once
-#include "libs/audio_io/error.h"
 #include "libs/recorder/consent.h"
+#include "libs/recorder/error.h"
 
 #include <chrono>
 #include <cstddef>
@@ -53,24 +53,9 @@ struct RecorderTimeouts {
     std::chrono::nanoseconds poll_period = std::chrono::milliseconds { 50 };  // between looks of the watchdog
 };
 
-struct InputDevice {
-    std::string id {};            // opens the device again
-    std::string name {};          // for the user
-    std::uint32_t occurrence = 0; // how many devices listed before it have the same name
-    std::string backend {};       // display name of the sound system
-    bool is_default = false;
-    bool id_is_stable = false; // the id survives other devices of the same name coming and going
-    std::optional<std::uint16_t> channels {};
-    bool is_monitor = false; // records what a loudspeaker plays
-    bool operator==(InputDevice const&) const = default;
-};
-
-using audio_io::AudioIoError;
-using audio_io::AudioIoResult;
-
 // Both run on the platform's capture thread, one call at a time. Neither blocks.
 using DataCallback = std::move_only_function<void(std::span<float const> interleaved)>;
-using ErrorCallback = std::move_only_function<void(AudioIoError)>;
+using ErrorCallback = std::move_only_function<void(Error)>;
 
 // A running stream. Its end stops the stream; once it is destroyed no callback runs or will run, and both are gone.
 class CaptureStreamHandle {
@@ -85,7 +70,7 @@ public:
     virtual InputDevice const& device() const = 0;
     virtual AudioFormat stream_format() const = 0; // The stream delivers exactly this.
     // Once at most; the opened device is of no use afterwards. A failed start has released both callbacks.
-    virtual AudioIoResult<std::unique_ptr<CaptureStreamHandle>> start_capture_stream(DataCallback, ErrorCallback) = 0;
+    virtual Result<std::unique_ptr<CaptureStreamHandle>> start_capture_stream(DataCallback, ErrorCallback) = 0;
 };
 
 // The recorder's only view of the platform's microphones. Any thread may call it, several at once, and every call may
@@ -93,9 +78,9 @@ public:
 class CaptureBackend {
 public:
     virtual ~CaptureBackend() = default;
-    virtual AudioIoResult<std::vector<InputDevice>> list_input_devices() = 0;
+    virtual Result<std::vector<InputDevice>> list_input_devices() = 0;
     // Without an id: the system's default microphone.
-    virtual AudioIoResult<std::unique_ptr<OpenedCaptureDevice>> open_input_device(std::optional<std::string> id) = 0;
+    virtual Result<std::unique_ptr<OpenedCaptureDevice>> open_input_device(std::optional<std::string> id) = 0;
     virtual MicrophoneConsent microphone_consent() = 0;
     // Whether consent must be asked before each capture, because a refusal gives silence in place of an error.
     virtual bool requires_consent_check() = 0;
@@ -109,7 +94,7 @@ struct DeviceControl {
         bool active;
     };
     struct BackendError {
-        AudioIoError error;
+        Error error;
     };
     std::variant<FailureRecorded, Stop, SetActive, BackendError> message;
 };

@@ -1,7 +1,7 @@
 #pragma once
 #include "libs/base/clock.h"
 #include "libs/base/log.h"
-#include "libs/recorder/error.h"
+#include "libs/recorder/records.h"
 
 namespace sorvek::recorder {
 

@@ -106,7 +106,7 @@ Result<std::uint16_t> get_microphone_channels(std::string device_name)
     return found == devices->end() ? 1 : found->channels.value_or(1);
 }
 
-static Result<> or_failed_to_update(std::string_view what, MicrophoneResult<> const& changed)
+static Result<> or_failed_to_update(std::string_view what, Result<> const& changed)
 {
     if (!changed)
         return fail(fmt::format("Failed to update {}: {}", what, changed.error().message));

@@ -53,7 +53,7 @@ SpeechRecorder::SpeechRecorder(Shell& shell, std::shared_ptr<AudioRecordingManag
 {
 }
 
-MicrophoneResult<> SpeechRecorder::listen(
+recorder::Result<> SpeechRecorder::listen(
     VadChoice vad, AudioRecordingManager::SamplesCallback on_samples, std::function<void()> on_failure)
 {
     pause_reader_for_dictation(m_shell); // The microphone would hear it.

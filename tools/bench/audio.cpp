@@ -41,14 +41,14 @@ namespace {
             recorder::InputDevice name { .id = "bench", .name = "Microphone" };
             recorder::InputDevice const& device() const override { return name; }
             AudioFormat stream_format() const override { return { 48'000, 2 }; }
-            recorder::AudioIoResult<std::unique_ptr<recorder::CaptureStreamHandle>> start_capture_stream(
+            recorder::Result<std::unique_ptr<recorder::CaptureStreamHandle>> start_capture_stream(
                 recorder::DataCallback on_data, recorder::ErrorCallback) override
             {
                 return std::make_unique<Stream>(std::move(on_data));
             }
         };
-        recorder::AudioIoResult<std::vector<recorder::InputDevice>> list_input_devices() override { return {}; }
-        recorder::AudioIoResult<std::unique_ptr<recorder::OpenedCaptureDevice>> open_input_device(
+        recorder::Result<std::vector<recorder::InputDevice>> list_input_devices() override { return {}; }
+        recorder::Result<std::unique_ptr<recorder::OpenedCaptureDevice>> open_input_device(
             std::optional<std::string>) override
         {
             return std::make_unique<Opened>();

@@ -32,6 +32,8 @@ namespace {
                     "Headset (PulseAudio) reported an error: Failed to build input stream: no answer came from the "
                     "sound server (0x800705B4)",
                     "Headset does not work: no answer came from the sound server" },
+                Case { { .kind = SinkPanicked, .detail = "no more room" }, "audio processing failed: no more room",
+                    "Audio processing failed: no more room" },
                 Case { { PermissionDenied, headset }, fmt::format("Headset (PulseAudio) access was denied: {}", denied),
                     fmt::format("Headset: {}", denied) },
                 Case { { NotRecording, headset, 40ms }, "there is no recording to stop 0.0 s into the stream",
@@ -48,28 +50,38 @@ namespace {
         struct Case {
             AudioFailure failure;
             RecorderErrorKind opening, running;
+            std::string text;
         };
         auto const microphone = std::make_shared<FakeMicrophone>();
         CaptureShared const shared { make_channel<DeviceControl>().first };
         for (auto const& c : {
-                 Case { AudioFailure::DeviceInvalidated, DeviceUnavailable, DeviceLost },
-                 Case { AudioFailure::DeviceInUse, DeviceBusy, Backend },
-                 Case { AudioFailure::AccessDenied, PermissionDenied, PermissionDenied },
-                 Case { AudioFailure::UnsupportedFormat, Backend, Backend },
-                 Case { AudioFailure::ResourcesInvalidated, Backend, StreamInvalidated },
-                 Case { AudioFailure::ServiceNotRunning, Backend, StreamInvalidated },
-                 Case { AudioFailure::NotFound, Backend, StreamInvalidated },
-                 Case { AudioFailure::TimedOut, Backend, Backend },
+                 Case { AudioFailure::DeviceInvalidated, DeviceUnavailable, DeviceLost,
+                     "the device was removed or disabled (AUDCLNT_E_DEVICE_INVALIDATED, 0x88890004)" },
+                 Case { AudioFailure::DeviceInUse, DeviceBusy, Backend,
+                     "another application has exclusive use of the device (AUDCLNT_E_DEVICE_IN_USE, 0x8889000A)" },
+                 Case {
+                     AudioFailure::AccessDenied, PermissionDenied, PermissionDenied, "access is denied (0x80070005)" },
+                 Case { AudioFailure::UnsupportedFormat, Backend, Backend,
+                     "the device does not support this format (0x88890008)" },
+                 Case { AudioFailure::ResourcesInvalidated, Backend, StreamInvalidated,
+                     "the sound server ended (AUDCLNT_E_RESOURCES_INVALIDATED, 0x88890026)" },
+                 Case { AudioFailure::ServiceNotRunning, Backend, StreamInvalidated,
+                     "the sound server is not running (AUDCLNT_E_SERVICE_NOT_RUNNING, 0x88890010)" },
+                 Case { AudioFailure::NotFound, Backend, StreamInvalidated,
+                     "the audio endpoint is gone (the sound server restarted?) (ERROR_NOT_FOUND, 0x80070490)" },
+                 Case { AudioFailure::TimedOut, Backend, Backend, "no answer came from the sound server (0x800705B4)" },
+                 Case { AudioFailure { audio_code(0x88890003) }, Backend, Backend,
+                     "the sound system reported an error (0x88890003)" },
              }) {
-            auto const report = audio_io::error_with_context("why", c.failure);
+            auto const report = pass_on("why", c.failure).error();
+            EXPECT_EQ(recorder_error_cause(report), "why: " + c.text);
             EXPECT_EQ(recorder_error_from_backend(report, {}),
                 (Error { .kind = c.opening, .detail = "why", .failure = c.failure }));
             EXPECT_EQ(classify_stream_error(*microphone, shared, report),
                 (Error { .kind = c.running, .detail = "why", .failure = c.failure }));
         }
         microphone->consent = MicrophoneConsent::Denied;
-        EXPECT_EQ(classify_stream_error(*microphone, shared, { audio_io::AudioIoErrorKind::DeviceNotAvailable }).kind,
-            PermissionDenied)
+        EXPECT_EQ(classify_stream_error(*microphone, shared, { DeviceUnavailable }).kind, PermissionDenied)
             << "a device also vanishes when the user takes it away from programs";
     }
 

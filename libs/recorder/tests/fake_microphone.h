@@ -20,19 +20,18 @@ public:
     std::atomic<int> streams_opened = 0;
 
     // Makes the running stream report an error.
-    void fail(AudioIoError error)
+    void fail(Error error)
     {
         m_error = std::move(error);
         m_failing = true;
     }
 
-    AudioIoResult<std::vector<InputDevice>> list_input_devices() override { return std::vector { device }; }
-    AudioIoResult<std::unique_ptr<OpenedCaptureDevice>> open_input_device(std::optional<std::string> id) override
+    Result<std::vector<InputDevice>> list_input_devices() override { return std::vector { device }; }
+    Result<std::unique_ptr<OpenedCaptureDevice>> open_input_device(std::optional<std::string> id) override
     {
         while_opening();
         if (id && *id != device.id)
-            return std::unexpected(
-                AudioIoError { audio_io::AudioIoErrorKind::DeviceNotAvailable, "No input device with ID " + *id });
+            return refuse(RecorderErrorKind::DeviceUnavailable, "No input device with ID " + *id);
         return std::make_unique<Opened>(shared_from_this());
     }
     MicrophoneConsent microphone_consent() override { return consent; }
@@ -67,7 +66,7 @@ private:
         }
         InputDevice const& device() const override { return m_microphone->device; }
         AudioFormat stream_format() const override { return m_microphone->format; }
-        AudioIoResult<std::unique_ptr<CaptureStreamHandle>> start_capture_stream(
+        Result<std::unique_ptr<CaptureStreamHandle>> start_capture_stream(
             DataCallback on_data, ErrorCallback on_error) override
         {
             return std::make_unique<Stream>(m_microphone, std::move(on_data), std::move(on_error));
@@ -91,7 +90,7 @@ private:
         }
     }
 
-    AudioIoError m_error {};
+    Error m_error {};
     std::atomic<bool> m_failing = false;
 };
 

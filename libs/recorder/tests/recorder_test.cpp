@@ -39,7 +39,7 @@ namespace {
         // Each test shortens only the limits that it runs into: a busy machine must not run into others.
         RecorderTimeouts timeouts;
 
-        std::expected<std::unique_ptr<Recorder>, Error> open(RecorderOptions options = { .frames_per_chunk = 50 })
+        Result<std::unique_ptr<Recorder>> open(RecorderOptions options = { .frames_per_chunk = 50 })
         {
             return open_capture(options, microphone, timeouts);
         }
@@ -60,7 +60,7 @@ namespace {
             auto const last = microphone->heard.load();
             auto const stopped = recorder->stop_recording();
             ASSERT_TRUE(stopped);
-            EXPECT_TRUE(std::holds_alternative<Completed>(stopped->outcome));
+            EXPECT_FALSE(stopped->failure);
             EXPECT_EQ(stopped->dropped_frames, 0);
 
             auto const& samples = samples_of(*stopped);
@@ -118,22 +118,21 @@ namespace {
         auto const recorder = *open();
         ASSERT_TRUE(recorder->start_recording(std::make_unique<KeepingSink>()));
         hear(500);
-        microphone->fail(audio_io::error_of(AudioFailure::DeviceInvalidated));
+        microphone->fail(error_of(AudioFailure::DeviceInvalidated));
         EXPECT_TRUE(becomes_true([&] { return recorder->is_failed(); }));
         EXPECT_TRUE(becomes_true([&] { return microphone->open_streams == 0; }));
 
         auto const stopped = recorder->stop_recording();
         ASSERT_TRUE(stopped);
-        ASSERT_TRUE(std::holds_alternative<Error>(stopped->outcome));
-        auto const& failure = std::get<Error>(stopped->outcome);
-        EXPECT_EQ(failure.kind, RecorderErrorKind::DeviceLost);
-        EXPECT_THAT(recorder_error_message(failure),
+        ASSERT_TRUE(stopped->failure);
+        EXPECT_EQ(stopped->failure->kind, RecorderErrorKind::DeviceLost);
+        EXPECT_THAT(recorder_error_message(*stopped->failure),
             testing::MatchesRegex(R"(Mic \(Fake\) was disconnected [0-9.]+ s into the stream: .*0x88890004\))"));
         EXPECT_GE(samples_of(*stopped).size(), 500);
 
         auto refused = recorder->start_recording(std::make_unique<KeepingSink>());
         ASSERT_FALSE(refused);
-        EXPECT_EQ(refused.error().error, failure);
+        EXPECT_EQ(refused.error().error, stopped->failure);
         EXPECT_TRUE(refused.error().sink) << "with the sink comes the detector in it";
     }
 
@@ -146,8 +145,8 @@ namespace {
         microphone->quiet = true;
         auto const stopped = recorder->stop_recording();
         ASSERT_TRUE(stopped);
-        ASSERT_TRUE(std::holds_alternative<Error>(stopped->outcome));
-        EXPECT_EQ(std::get<Error>(stopped->outcome).kind, RecorderErrorKind::Stalled);
+        ASSERT_TRUE(stopped->failure);
+        EXPECT_EQ(stopped->failure->kind, RecorderErrorKind::Stalled);
         EXPECT_GE(samples_of(*stopped).size(), 500);
     }
 
@@ -196,14 +195,13 @@ namespace {
         hear(1'000);
         auto stopped = recorder->stop_recording();
         ASSERT_TRUE(stopped);
-        ASSERT_TRUE(std::holds_alternative<SinkPanicked>(stopped->outcome));
-        EXPECT_EQ(std::get<SinkPanicked>(stopped->outcome).text, "no more room");
+        EXPECT_EQ(stopped->failure, (Error { .kind = RecorderErrorKind::SinkPanicked, .detail = "no more room" }));
         EXPECT_EQ(samples_of(*stopped).size(), 150);
 
         ASSERT_TRUE(recorder->start_recording(std::make_unique<KeepingSink>()));
         stopped = recorder->stop_recording();
         ASSERT_TRUE(stopped);
-        EXPECT_TRUE(std::holds_alternative<Completed>(stopped->outcome));
+        EXPECT_FALSE(stopped->failure);
     }
 
     TEST_F(RecorderTest, SurvivesCallsFromInsideItsSink)
@@ -244,7 +242,7 @@ namespace {
             auto const unplug = start_thread("unplug", [&](std::stop_token) {
                 std::this_thread::sleep_for(moment * 100us);
                 if (moment % 2)
-                    microphone->fail({ audio_io::AudioIoErrorKind::Other });
+                    microphone->fail({ RecorderErrorKind::Backend });
                 else
                     (void)recorder->close_recorder();
             });

@@ -1,11 +1,11 @@
-#include "libs/audio_io/input_stream.h"
+#include "libs/recorder/input_stream.h"
 
 #include "libs/platform/fake/audio.h"
 
 #include <fmt/ranges.h>
 #include <gtest/gtest.h>
 
-namespace sorvek::audio_io {
+namespace sorvek::recorder {
 namespace {
     using namespace std::chrono_literals;
 
@@ -24,10 +24,10 @@ namespace {
         {
             auto [sender, receiver] = make_channel<std::string>();
             handlers = { [sender](std::span<float const> samples) { (void)sender.send(fmt::format("{}", samples)); },
-                [sender](AudioIoError const& error) { (void)sender.send(error_text(error)); } };
+                [sender](Error const& error) { (void)sender.send(recorder_error_message(error)); } };
             heard = std::move(receiver);
         }
-        AudioIoResult<> build(Device device, std::optional<std::uint32_t> buffer_frames = {})
+        Result<> build(Device device, std::optional<std::uint32_t> buffer_frames = {})
         {
             auto built = build_input_stream(device, { audio.devices[0].format, buffer_frames }, handlers);
             if (!built)
@@ -57,7 +57,7 @@ namespace {
         audio.deliver({ .data = &sample, .frames = 1, .is_discontinuous = true });
         audio.deliver({ .data = &sample, .frames = 1, .is_discontinuous = true });
         EXPECT_EQ(next(), "[1]") << "before the first packet nothing is missed";
-        EXPECT_EQ(next(), "A buffer underrun or overrun occurred.");
+        EXPECT_EQ(next(), "a buffer underrun or overrun occurred");
         EXPECT_EQ(next(), "[1]");
     }
 
@@ -65,11 +65,11 @@ namespace {
     {
         ASSERT_TRUE(build(microphone()));
         audio.fail_stream(AudioFailure::DeviceInvalidated);
-        EXPECT_EQ(next(), error_text(error_of(AudioFailure::DeviceInvalidated)));
+        EXPECT_EQ(next(), recorder_error_message(error_of(AudioFailure::DeviceInvalidated)));
         EXPECT_EQ(next(), "nothing") << "its thread and handlers are gone";
         EXPECT_FALSE(audio.stream_is_open());
         EXPECT_EQ(stream->play().error(),
-            (AudioIoError { AudioIoErrorKind::StreamInvalidated, "Stream command channel closed" }));
+            refuse(RecorderErrorKind::StreamInvalidated, "Stream command channel closed").error());
     }
 
     TEST_F(InputStreamTest, LeavesTheHandlersForAnotherTry)
@@ -77,7 +77,7 @@ namespace {
         audio.buffer_failure = AudioFailure { audio_code(0x88890016) };
         auto const refused = build(microphone(), 24'000);
         ASSERT_FALSE(refused);
-        EXPECT_EQ(refused.error(), error_with_context("Failed to initialize audio client", *audio.buffer_failure));
+        EXPECT_EQ(refused.error(), pass_on("Failed to initialize audio client", *audio.buffer_failure).error());
         ASSERT_TRUE(build(microphone()));
         float const sample = 1;
         audio.deliver({ .data = &sample, .frames = 1 });
@@ -92,9 +92,9 @@ namespace {
         listen();
         ASSERT_TRUE(build({ audio, AudioFlow::Input }));
         audio.change_default("headset");
-        EXPECT_EQ(next(), "The stream configuration is no longer valid and must be rebuilt.");
+        EXPECT_EQ(next(), "the input stream was invalidated");
         audio.change_default("");
-        EXPECT_EQ(next(), "The requested audio device is not available. It may have been disconnected.");
+        EXPECT_EQ(next(), "no input device is available");
         float const sample = 1;
         audio.deliver({ .data = &sample, .frames = 1 });
         EXPECT_EQ(next(), "[1]") << "the stream goes on until its owner ends it";
@@ -103,7 +103,7 @@ namespace {
     TEST_F(InputStreamTest, MayEndInsideItsOwnHandler)
     {
         auto [sender, receiver] = make_channel<std::string>();
-        handlers.on_error = [this, sender](AudioIoError const&) {
+        handlers.on_error = [this, sender](Error const&) {
             stream.reset();
             (void)sender.send("ended");
         };
@@ -126,7 +126,7 @@ namespace {
                  Case { { 48'000, 1 }, 0, "buffer size must be greater than 0" },
              }) {
             audio.devices[0].format = c.format;
-            EXPECT_EQ(build(microphone(), c.buffer_frames).error().message, c.message);
+            EXPECT_EQ(build(microphone(), c.buffer_frames).error().detail, c.message);
         }
     }
 }

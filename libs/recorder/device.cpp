@@ -1,8 +1,8 @@
-#include "libs/audio_io/device.h"
+#include "libs/recorder/device.h"
 
 #include <utility>
 
-namespace sorvek::audio_io {
+namespace sorvek::recorder {
 
 Device::Device(AudioSystem& system, AudioEndpoint endpoint)
     : m_system(system)
@@ -25,29 +25,29 @@ std::optional<AudioEndpoint> Device::resolve_endpoint(Clock::time_point until) c
     return m_system.default_endpoint(m_default_of, until).value_or(std::nullopt);
 }
 
-AudioIoResult<AudioFormat> Device::default_input_config(Clock::time_point until)
+Result<AudioFormat> Device::default_input_config(Clock::time_point until)
 {
     if (!is_input_device())
-        return std::unexpected(AudioIoError { AudioIoErrorKind::Other, "Device does not support input" });
+        return refuse(RecorderErrorKind::Backend, "Device does not support input");
     if (auto const ready = ensure_client(until); !ready)
-        return std::unexpected(error_with_context("Failed to get audio client", ready.error()));
+        return pass_on("Failed to get audio client", ready.error());
     return m_client->mix_format();
 }
 
-AudioIoResult<std::unique_ptr<AudioClient>> Device::take_client(Clock::time_point until)
+Result<std::unique_ptr<AudioClient>> Device::take_client(Clock::time_point until)
 {
     if (auto const ready = ensure_client(until); !ready)
-        return std::unexpected(error_with_context("Failed to build audio client", ready.error()));
+        return pass_on("Failed to build audio client", ready.error());
     return std::move(m_client);
 }
 
-AudioIoResult<> Device::ensure_client(Clock::time_point until)
+Result<> Device::ensure_client(Clock::time_point until)
 {
     if (m_client)
         return {};
     auto const endpoint = resolve_endpoint(until);
     if (!endpoint)
-        return std::unexpected(AudioIoError { AudioIoErrorKind::DeviceNotAvailable, "Default device not found" });
+        return refuse(RecorderErrorKind::DeviceUnavailable, "Default device not found");
     auto client = m_system.create_client(*endpoint, until);
     if (!client)
         return std::unexpected(error_of(client.error()));

@@ -1,10 +1,10 @@
-#include "libs/audio_io/input_stream.h"
+#include "libs/recorder/input_stream.h"
 
 #include "libs/platform/audio_names.h"
 
 #include <fmt/format.h>
 
-namespace sorvek::audio_io {
+namespace sorvek::recorder {
 
 using namespace std::chrono_literals;
 
@@ -34,27 +34,27 @@ struct InputStream::CaptureThread {
         }
     }
 
-    AudioIoResult<> obey(Signal signal)
+    Result<> obey(Signal signal)
     {
         switch (signal) {
         case Signal::Play:
             if (std::exchange(is_playing, true))
                 return {};
             if (auto const started = client->start(); !started)
-                return std::unexpected(error_with_context("Failed to start audio client", started.error()));
+                return pass_on("Failed to start audio client", started.error());
             return {};
         case Signal::Pause:
             if (!std::exchange(is_playing, false))
                 return {};
             if (auto const stopped = client->stop(); !stopped)
-                return std::unexpected(error_with_context("Failed to stop audio client", stopped.error()));
+                return pass_on("Failed to stop audio client", stopped.error());
             return {};
         case Signal::PacketsReady:
             return read_packets();
         case Signal::DefaultChanged:
             handlers.on_error({ system.default_endpoint(flow, Clock::in(default_limit)).value_or(std::nullopt)
-                    ? AudioIoErrorKind::StreamInvalidated
-                    : AudioIoErrorKind::DeviceNotAvailable });
+                    ? RecorderErrorKind::StreamInvalidated
+                    : RecorderErrorKind::DeviceUnavailable });
             return {};
         case Signal::Terminate:
             break;
@@ -62,7 +62,7 @@ struct InputStream::CaptureThread {
         std::unreachable();
     }
 
-    AudioIoResult<> read_packets()
+    Result<> read_packets()
     {
         for (;;) {
             auto const next = client->next_packet();
@@ -72,30 +72,27 @@ struct InputStream::CaptureThread {
                 return {};
             auto const& packet = **next;
             if (std::exchange(has_heard, true) && packet.is_discontinuous) // Before the first one nothing is missed.
-                handlers.on_error({ AudioIoErrorKind::Xrun });
+                handlers.on_error({ RecorderErrorKind::Xrun });
             auto const length = packet.frames * format.channels;
             if (!packet.data)
                 silence.resize(std::max(silence.size(), length));
             handlers.on_data({ packet.data ? packet.data : silence.data(), length });
             if (auto const released = client->release_packet(); !released)
-                return std::unexpected(error_with_context("Failed to release capture buffer", released.error()));
+                return pass_on("Failed to release capture buffer", released.error());
         }
     }
 };
 
-AudioIoResult<std::unique_ptr<InputStream>> build_input_stream(
+Result<std::unique_ptr<InputStream>> build_input_stream(
     Device& device, StreamParams const& params, InputHandlers& handlers)
 {
-    auto const fail_with = [](AudioIoErrorKind kind, std::string message) {
-        return std::unexpected(AudioIoError { kind, std::move(message) });
-    };
     auto const& format = params.format;
     if (format.channels == 0)
-        return fail_with(AudioIoErrorKind::Other, "channel count must be at least 1");
+        return refuse(RecorderErrorKind::Backend, "channel count must be at least 1");
     if (format.sample_rate == 0)
-        return fail_with(AudioIoErrorKind::Other, "sample rate must be at least 1 Hz");
+        return refuse(RecorderErrorKind::Backend, "sample rate must be at least 1 Hz");
     if (params.buffer_frames == 0)
-        return fail_with(AudioIoErrorKind::Other, "buffer size must be greater than 0");
+        return refuse(RecorderErrorKind::Backend, "buffer size must be greater than 0");
 
     auto client = device.take_client(Clock::in(open_limit));
     if (!client)
@@ -107,7 +104,7 @@ AudioIoResult<std::unique_ptr<InputStream>> build_input_stream(
     auto const set_up
         = (*client)->set_up(format, buffer_length, [sender] { (void)sender.send(InputStream::Signal::PacketsReady); });
     if (!set_up)
-        return std::unexpected(error_with_context("Failed to initialize audio client", set_up.error()));
+        return pass_on("Failed to initialize audio client", set_up.error());
 
     std::unique_ptr<InputStream> stream { new InputStream };
     if (device.follows_default()) {
@@ -121,8 +118,8 @@ AudioIoResult<std::unique_ptr<InputStream>> build_input_stream(
         [body = std::make_unique<InputStream::CaptureThread>(device.system(), device.flow(), format,
              std::move(handlers), std::move(*client), std::move(receiver))](std::stop_token) { body->run(); });
     if (!thread)
-        return fail_with(
-            AudioIoErrorKind::Other, fmt::format("Failed to create audio thread: {}", thread.error().message));
+        return refuse(
+            RecorderErrorKind::Backend, fmt::format("Failed to create audio thread: {}", thread.error().message));
     stream->m_thread = std::move(*thread);
     stream->m_signals = std::move(sender);
     return stream;
@@ -139,14 +136,14 @@ InputStream::~InputStream()
         m_thread.join();
 }
 
-AudioIoResult<> InputStream::play() { return push(Signal::Play); }
-AudioIoResult<> InputStream::pause() { return push(Signal::Pause); }
+Result<> InputStream::play() { return push(Signal::Play); }
+Result<> InputStream::pause() { return push(Signal::Pause); }
 
-AudioIoResult<> InputStream::push(Signal signal)
+Result<> InputStream::push(Signal signal)
 {
     if (m_signals->send(std::move(signal)))
         return {};
-    return std::unexpected(AudioIoError { AudioIoErrorKind::StreamInvalidated, "Stream command channel closed" });
+    return refuse(RecorderErrorKind::StreamInvalidated, "Stream command channel closed");
 }
 
 }

@@ -1,17 +1,16 @@
 #pragma once
-#include "libs/audio_io/device.h"
 #include "libs/base/channel.h"
 #include "libs/base/thread.h"
+#include "libs/recorder/device.h"
+#include "libs/recorder/records.h"
 
-namespace sorvek::audio_io {
+namespace sorvek::recorder {
 
-// Both run on the stream's own thread, one call at a time.
+// Both run on the stream's own thread. It goes on after an Xrun, which came before the samples that follow, and after
+// news of the default device. Any other error is its last.
 struct InputHandlers {
-    // All channels interleaved, valid only during the call.
-    std::move_only_function<void(std::span<float const> samples)> on_data;
-    // The stream goes on after an Xrun, which came before the samples that follow, and after news of the default
-    // device. Any other error is its last.
-    std::move_only_function<void(AudioIoError)> on_error;
+    DataCallback on_data;
+    ErrorCallback on_error;
 };
 
 struct StreamParams {
@@ -32,16 +31,16 @@ public:
     ~InputStream();
 
     // These don't wait: a device that refuses tells it through on_error. They fail once the thread has ended.
-    AudioIoResult<> play();
-    AudioIoResult<> pause();
+    Result<> play();
+    Result<> pause();
 
 private:
     struct CaptureThread;
     enum class Signal { Play, Pause, Terminate, PacketsReady, DefaultChanged };
 
-    friend AudioIoResult<std::unique_ptr<InputStream>> build_input_stream(Device&, StreamParams const&, InputHandlers&);
+    friend Result<std::unique_ptr<InputStream>> build_input_stream(Device&, StreamParams const&, InputHandlers&);
     InputStream() = default;
-    AudioIoResult<> push(Signal);
+    Result<> push(Signal);
 
     std::optional<Sender<Signal>> m_signals;
     Thread m_thread;
@@ -50,6 +49,6 @@ private:
 
 // The stream stands still until it is played. Blocks until the system has answered. While the handlers stay with the
 // caller, as they do when the device refuses, another try may use them.
-AudioIoResult<std::unique_ptr<InputStream>> build_input_stream(Device&, StreamParams const&, InputHandlers&);
+Result<std::unique_ptr<InputStream>> build_input_stream(Device&, StreamParams const&, InputHandlers&);
 
 }

@@ -1,7 +1,7 @@
 #pragma once
-#include "libs/audio_io/error.h"
+#include "libs/recorder/error.h"
 
-namespace sorvek::audio_io {
+namespace sorvek::recorder {
 
 // What a stream can be recorded from: one endpoint, or whichever is the default of its flow at each use. One thread at
 // a time; calls that take a time block until the system has answered, or to that time.
@@ -18,12 +18,12 @@ public:
     // What it stands for now. Empty: there is no default.
     std::optional<AudioEndpoint> resolve_endpoint(Clock::time_point until) const;
     // What an input delivers by itself.
-    AudioIoResult<AudioFormat> default_input_config(Clock::time_point until);
+    Result<AudioFormat> default_input_config(Clock::time_point until);
     // A client for one stream: the one that told the format, else another.
-    AudioIoResult<std::unique_ptr<AudioClient>> take_client(Clock::time_point until);
+    Result<std::unique_ptr<AudioClient>> take_client(Clock::time_point until);
 
 private:
-    AudioIoResult<> ensure_client(Clock::time_point until);
+    Result<> ensure_client(Clock::time_point until);
 
     AudioSystem& m_system;
     std::optional<AudioEndpoint> m_endpoint;
