@@ -119,6 +119,10 @@ void DesktopKeys::on_service()
 {
     m_shell.emit(settings_changed, { "keyboard_implementation", {} });
     auto const is_for_hook = m_desktop->service() == Service::None;
+    if (is_for_hook)
+        log_warn("tarvo_app_lib::shortcut",
+            "This desktop offers programs no shortcuts: they work in X11 windows only. Its settings can start the "
+            "program with --toggle-transcription");
     for (auto const& [id, wanted] : m_wanted) {
         if (!m_hook || m_suspended.contains(id))
             continue;

@@ -1,3 +1,4 @@
+#include "libs/base/log.h"
 #include "libs/platform/fake/keys.h"
 #include "libs/platform/fake/store_file.h"
 #include "libs/shell/desktop_shortcuts.h"
@@ -366,6 +367,34 @@ namespace {
         EXPECT_TRUE(shortcuts->change_keyboard_implementation(KeyboardImplementation::None));
         EXPECT_EQ(desktop->lasting, "");
         EXPECT_EQ(seen(), "-transcribe f9 ");
+    }
+
+    struct Warnings : LogSink {
+        int count = 0;
+        bool passes(LogLevel level, std::string_view) const override { return level == LogLevel::Warn; }
+        void write(LogRecord const&) override { ++count; }
+    };
+
+    TEST_F(Shortcuts, WarnOnlyThoseWhoseDesktopDoesNotHearThem)
+    {
+        using enum DesktopShortcuts::Service;
+        auto const desktop = std::make_shared<FakeDesktop>();
+        shell.manage<DesktopShortcuts>(desktop);
+        update_settings(shell, [](AppSettings& settings) {
+            settings.keyboard_implementation = KeyboardImplementation::ShellGlobalShortcuts;
+        });
+        auto const log = std::make_shared<Warnings>();
+        set_log_sinks({ log });
+        EXPECT_TRUE(shortcuts->start(listener));
+        for (auto const service : { Presses, Starts })
+            desktop->answer(service);
+        EXPECT_EQ(log->count, 0);
+        desktop->answer(None);
+        EXPECT_EQ(log->count, 1);
+        desktop->answer(Presses);
+        EXPECT_TRUE(shortcuts->change_keyboard_implementation(KeyboardImplementation::TarvoKeys));
+        EXPECT_EQ(log->count, 2);
+        set_log_sinks({});
     }
 
     TEST_F(Shortcuts, AreShownAsTheDesktopHasThem)
