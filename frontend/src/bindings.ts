@@ -503,9 +503,9 @@ export type DesktopHelp =
 /** What the desktop asks the user the first time. */
 export type DesktopQuestions =
   | "none"
-  /** Whether the program may press keys. */
-  | "keys"
-  /** The same, in GNOME's words. */
+  /** Whether the program may press keys; and it opens its settings for new shortcuts. */
+  | "plasma"
+  /** Whether the program may press keys, in GNOME's words. */
   | "gnome"
   /** And before, whether it may have shortcuts. */
   | "gnome_and_shortcuts";

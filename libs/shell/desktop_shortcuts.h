@@ -25,8 +25,8 @@ public:
     // What it asks the user the first time, in dialogs of its own.
     enum class Questions {
         None,
-        Keys,             // whether the program may press keys
-        Gnome,            // the same, in GNOME's words
+        Plasma,           // whether the program may press keys; and it opens its settings for new shortcuts
+        Gnome,            // whether the program may press keys, in GNOME's words
         GnomeAndShortcuts // and before, whether it may have shortcuts
     };
     // The keys of a shortcut as the user has them. Both are empty if there are none.

@@ -123,8 +123,8 @@ Type const& type_of<DesktopQuestions>()
     using enum DesktopQuestions;
     static constexpr EnumName names[] = {
         { "none", None, "" },
-        { "keys", Keys, "Whether the program may press keys." },
-        { "gnome", Gnome, "The same, in GNOME's words." },
+        { "plasma", Plasma, "Whether the program may press keys; and it opens its settings for new shortcuts." },
+        { "gnome", Gnome, "Whether the program may press keys, in GNOME's words." },
         { "gnome_and_shortcuts", GnomeAndShortcuts, "And before, whether it may have shortcuts." },
     };
     static constexpr Type type

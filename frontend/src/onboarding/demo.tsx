@@ -34,6 +34,7 @@ export function DemoScreen({ progress, ready, downloadFailed, banner, onRetry, o
   const preview = useOnboarding((state) => state.preview);
   const canHold = useCanHold();
   const needsCommand = useNeedsCommand();
+  const question = useShortcutQuestion();
   const nextMode = useRef<Lesson>("hold");
   const capture = useShortcutCapture({
     id: "transcribe",
@@ -75,7 +76,7 @@ export function DemoScreen({ progress, ready, downloadFailed, banner, onRetry, o
         </>
       }
     >
-      <div className={`shrink-0 ${needsCommand ? "[zoom:0.8]" : ""}`}>
+      <div className={`shrink-0 ${needsCommand || question ? "[zoom:0.8]" : ""}`}>
         <Laptop scene={scene} hotkey={hotkey} isDimmed={capture.isCapturing} />
       </div>
       {needsCommand ? (
@@ -98,16 +99,17 @@ export function DemoScreen({ progress, ready, downloadFailed, banner, onRetry, o
           </span>
         </CaptureButton>
       )}
-      <ShortcutQuestion />
+      {question && <p className="mt-1 text-center text-small leading-5 text-ink-2">{question}</p>}
     </OnboardingScreen>
   );
 }
 
-/** Some desktops ask the user as soon as a program wants a shortcut. */
-function ShortcutQuestion() {
+/** What to do about the desktop's own windows: some open one as soon as a program wants a shortcut. */
+function useShortcutQuestion(): string | undefined {
   const { t } = useTranslation();
-  const isAsked = useShortcutService(({ questions }) => questions === "gnome_and_shortcuts");
-  return isAsked && <p className="text-center text-small leading-5 text-ink-2">{t("onboarding.desktop.allowShortcut")}</p>;
+  const questions = useShortcutService((service) => service.questions);
+  if (questions === "gnome_and_shortcuts") return t("onboarding.desktop.allowShortcut");
+  if (questions === "plasma") return t("onboarding.desktop.settingsOpen");
 }
 
 /** Plays both ways of dictating in turn, beginning with `nextMode`. Nothing moves while nobody can see it. */

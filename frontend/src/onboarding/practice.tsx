@@ -430,7 +430,7 @@ function SlowLine({ model, wait, onFaster }: { model: string; wait: number; onFa
 function Hint({ isOver, hasLearned }: { isOver: boolean; hasLearned: boolean }) {
   const { t } = useTranslation();
   const questions = useShortcutService((service) => service.questions);
-  if (isOver && questions !== "none") return t(`onboarding.desktop.${questions === "keys" ? "allowControl" : "allowKeys"}`);
+  if (isOver && questions !== "none") return t(`onboarding.desktop.${questions === "plasma" ? "allowControl" : "allowKeys"}`);
   const openGuide = () => void openAddress(addresses.linuxGuide, "Failed to open the Linux guide:");
   if (host.osType !== "linux") return isOver ? t("onboarding.done.hint") : null;
   if (!isOver && hasLearned) return null;

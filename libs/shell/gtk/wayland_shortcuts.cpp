@@ -26,7 +26,7 @@ DesktopShortcuts::Questions WaylandShortcuts::questions() const
     if (m_gnome)
         return m_service == Service::Presses ? Questions::GnomeAndShortcuts : Questions::Gnome;
     auto const* const version = m_plasma ? std::getenv("KDE_SESSION_VERSION") : nullptr;
-    return version && std::atoi(version) >= 6 ? Questions::Keys : Questions::None;
+    return version && std::atoi(version) >= 6 ? Questions::Plasma : Questions::None;
 }
 
 void WaylandShortcuts::on_answer(bool is_portal_there)
