@@ -37,10 +37,7 @@ namespace {
     constexpr std::array<std::string_view, 4> modifiers { "Ctrl+", "Mod1+", "Shift+", "Mod4+" };
 
     // By the key's place: another layout may have other letters there.
-    std::string unbind_command(std::string_view keys)
-    {
-        return fmt::format("unbindsym --to-code {0}; unbindsym --release --to-code {0}; ", keys);
-    }
+    std::string unbind_press(std::string_view keys) { return fmt::format("unbindsym --to-code {}; ", keys); }
 
     // Escape, with whatever the user holds while they dictate.
     std::string last_will()
@@ -51,7 +48,7 @@ namespace {
             for (std::size_t i = 0; i < modifiers.size(); ++i)
                 if (held & 1U << i)
                     keys += modifiers[i];
-            commands += unbind_command(keys + "Escape");
+            commands += unbind_press(keys + "Escape");
         }
         return fmt::format("swaymsg -q '{}'", commands);
     }
@@ -92,8 +89,8 @@ SwayShortcuts::SwayShortcuts(OnPress on_press, OnKeys on_keys)
 
 SwayShortcuts::~SwayShortcuts()
 {
-    give_back(m_lasting);
-    give_back(m_momentary);
+    unbind(m_lasting);
+    unbind(m_momentary);
     if (m_source != 0)
         g_source_remove(m_source);
 }
@@ -102,7 +99,12 @@ bool SwayShortcuts::are_there() { return bool { connect_to_sway() }; }
 
 void SwayShortcuts::set(std::vector<DesktopShortcuts::Shortcut> shortcuts)
 {
-    replace(m_lasting, std::move(shortcuts));
+    if (shortcuts != m_lasting) {
+        unbind(m_lasting);
+        for (auto const& shortcut : std::exchange(m_lasting, std::move(shortcuts)))
+            on_key(shortcut.id, false);
+        bind_lasting();
+    }
     for (auto const& shortcut : m_lasting) {
         auto const words = shortcut_text(shortcut.hotkey, { "Ctrl+", "Alt+", "Shift+", "Super+" });
         log_info(log_target, "The desktop hears {} for {}", words, shortcut.name);
@@ -116,35 +118,39 @@ void SwayShortcuts::hold(std::vector<DesktopShortcuts::Shortcut> shortcuts)
         return;
     if (!shortcuts.empty() && !m_last_will.make())
         shortcuts.clear();
-    replace(m_momentary, std::move(shortcuts));
-}
-
-void SwayShortcuts::replace(
-    std::vector<DesktopShortcuts::Shortcut>& old, std::vector<DesktopShortcuts::Shortcut> shortcuts)
-{
-    give_back(old);
-    for (auto const& shortcut : std::exchange(old, std::move(shortcuts)))
+    unbind(m_momentary);
+    for (auto const& shortcut : std::exchange(m_momentary, std::move(shortcuts)))
         on_key(shortcut.id, false);
-    bind(old);
+    bind(m_momentary, "--no-repeat", on_press_command);
 }
 
-void SwayShortcuts::bind(std::vector<DesktopShortcuts::Shortcut> const& shortcuts)
+void SwayShortcuts::bind_lasting()
+{
+    bind(m_lasting, "--no-repeat", on_press_command);
+    bind(m_lasting, "--release", on_release_command);
+}
+
+void SwayShortcuts::bind(
+    std::vector<DesktopShortcuts::Shortcut> const& shortcuts, std::string_view option, std::string_view command)
 {
     std::string commands;
     for (auto const& shortcut : shortcuts)
         if (auto const keys = shortcut_text(shortcut.hotkey, modifiers); !keys.empty())
-            commands += fmt::format("bindsym --no-warn --no-repeat --to-code {0} {1}{2}; "
-                                    "bindsym --no-warn --release --to-code {0} {3}{2}; ",
-                keys, on_press_command, shortcut.id, on_release_command);
+            commands += fmt::format("bindsym --no-warn {} --to-code {} {}{}; ", option, keys, command, shortcut.id);
     send(run_command, commands);
 }
 
-void SwayShortcuts::give_back(std::vector<DesktopShortcuts::Shortcut> const& shortcuts)
+// Sway crashes, and the user's session with it, when a key is released whose binding for that has gone meanwhile. So
+// those that last for a moment have none, and that of a key that is held stays: it does nothing.
+void SwayShortcuts::unbind(std::vector<DesktopShortcuts::Shortcut> const& shortcuts)
 {
     std::string commands;
     for (auto const& shortcut : shortcuts)
-        if (auto const keys = shortcut_text(shortcut.hotkey, modifiers); !keys.empty())
-            commands += unbind_command(keys);
+        if (auto const keys = shortcut_text(shortcut.hotkey, modifiers); !keys.empty()) {
+            commands += unbind_press(keys);
+            if (&shortcuts == &m_lasting && !m_pressed.contains(shortcut.id))
+                commands += fmt::format("unbindsym --release --to-code {}; ", keys);
+        }
     send(run_command, commands);
 }
 
@@ -187,8 +193,8 @@ void SwayShortcuts::on_message(std::uint32_t kind, std::string_view text)
         auto const* const change = (*message)["change"].text();
         if (!change || *change != "reload") // What the user's files don't have is gone.
             return;
-        bind(m_lasting);
-        bind(m_momentary);
+        bind_lasting();
+        bind(m_momentary, "--no-repeat", on_press_command);
     } else if (kind == binding_event) {
         auto const* const command = (*message)["binding"]["command"].text();
         if (command && command->starts_with(on_press_command))

@@ -26,9 +26,9 @@ public:
     void hold(std::vector<DesktopShortcuts::Shortcut>);
 
 private:
-    void replace(std::vector<DesktopShortcuts::Shortcut>& old, std::vector<DesktopShortcuts::Shortcut>);
-    void bind(std::vector<DesktopShortcuts::Shortcut> const&);
-    void give_back(std::vector<DesktopShortcuts::Shortcut> const&);
+    void bind_lasting();
+    void bind(std::vector<DesktopShortcuts::Shortcut> const&, std::string_view option, std::string_view command);
+    void unbind(std::vector<DesktopShortcuts::Shortcut> const&);
     void send(std::uint32_t kind, std::string_view text);
     bool read();
     void on_message(std::uint32_t kind, std::string_view text);
