@@ -12,6 +12,7 @@ using namespace std::chrono_literals;
 namespace {
     constexpr auto log_target = "tarvo_app_lib::actions";
     constexpr auto sync_interval = 3s; // What a power cut may cost.
+    constexpr auto app_name_limit = 2s;
 }
 
 class HistoryWriter::Task {
@@ -124,8 +125,9 @@ private:
 
     // ---- The entry ----
 
-    void serve(HistoryEntry& entry)
+    void serve(Transcript& transcript)
     {
+        auto& entry = transcript.entry;
         m_has_text = true;
         if (m_keeps_nothing)
             return;
@@ -135,6 +137,9 @@ private:
             m_result = {};
             return; // Nobody has spoken.
         }
+        if (transcript.app_name)
+            if (auto name = transcript.app_name->wait(Clock::in(app_name_limit)))
+                entry.app_name = std::move(*name);
         if (m_recording)
             entry.file_name = m_recording->file.name();
         note(m_history->save_history_entry(std::move(entry)));
@@ -225,11 +230,11 @@ std::function<void(SharedSamples const&)> HistoryWriter::recorder() const
 }
 
 void HistoryWriter::end_recording(SharedSamples whole) const { send(WholeRecording { std::move(whole) }); }
-bool HistoryWriter::save(HistoryEntry entry)
+bool HistoryWriter::save(HistoryEntry entry, std::optional<PendingReply<std::string>> app_name)
 {
     auto const is_kept = decide(Fate::Kept);
     if (is_kept)
-        send(std::move(entry));
+        send(Transcript { std::move(entry), std::move(app_name) });
     return is_kept;
 }
 void HistoryWriter::cancel()

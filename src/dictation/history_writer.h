@@ -32,9 +32,9 @@ public:
     // is.
     void end_recording(SharedSamples whole) const;
 
-    // Makes the entry; it gets the recording's name here. Without a recording, an empty text gets none. False: the user
-    // has cancelled.
-    bool save(HistoryEntry);
+    // Makes the entry; it gets the recording's name here, and the application's once the desktop tells it. Without a
+    // recording, an empty text gets none. False: the user has cancelled.
+    bool save(HistoryEntry, std::optional<PendingReply<std::string>> app_name = {});
     void add_rewritten(std::string text, std::optional<std::string> prompt) const;
     // Waits for all that, and deletes what the user doesn't want to keep any longer. Of a failure the user must learn:
     // the recording then stays, for the next start of the program. After a cancel it means nothing.
@@ -51,6 +51,10 @@ private:
     struct WholeRecording {
         SharedSamples samples;
     };
+    struct Transcript {
+        HistoryEntry entry;
+        std::optional<PendingReply<std::string>> app_name;
+    };
     struct Rewritten {
         std::string text;
         std::optional<std::string> prompt;
@@ -59,7 +63,7 @@ private:
     struct Finish {
         std::optional<Answer<Result<>>> reply;
     };
-    using Message = std::variant<SharedSamples, WholeRecording, HistoryEntry, Rewritten, Leave, Finish>;
+    using Message = std::variant<SharedSamples, WholeRecording, Transcript, Rewritten, Leave, Finish>;
 
     enum class Fate { Open, Kept, Cancelled };
     bool decide(Fate fate) // Whoever is first.

@@ -15,7 +15,6 @@ namespace sorvek {
 
 namespace {
     constexpr auto log_target = "tarvo_app_lib::actions";
-    constexpr auto app_name_limit = std::chrono::milliseconds(500);
 
     class TextMaker {
     public:
@@ -106,14 +105,11 @@ namespace {
             entry.timestamp = std::chrono::system_clock::to_time_t(std::chrono::system_clock::now());
             entry.transcription_text = output.text;
             entry.post_process_requested = m_dictation.is_rewritten;
-            if (m_speech.app_name)
-                if (auto name = m_speech.app_name->wait(Clock::in(app_name_limit)))
-                    entry.app_name = std::move(*name);
             if (output.language) {
                 entry.language = output.language->code;
                 entry.language_source = output.language->source;
             }
-            return m_dictation.history->save(std::move(entry));
+            return m_dictation.history->save(std::move(entry), std::exchange(m_speech.app_name, std::nullopt));
         }
 
         // ---- Its way to the window ----

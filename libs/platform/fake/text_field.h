@@ -2,6 +2,7 @@
 #include "libs/platform/clipboard.h"
 #include "libs/platform/input.h"
 
+#include <algorithm>
 #include <mutex>
 #include <vector>
 
@@ -35,6 +36,11 @@ struct FakeTextField {
         std::lock_guard const lock { mutex }; // The next dictation may begin while a text is pasted.
         steps.push_back(std::move(name));
         return steps.back() == failing_step ? fail("out of order") : Result<> {};
+    }
+    bool has(std::string_view name) // While others work here.
+    {
+        std::lock_guard const lock { mutex };
+        return std::ranges::find(steps, name) != steps.end();
     }
 };
 

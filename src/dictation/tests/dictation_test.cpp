@@ -277,8 +277,11 @@ namespace {
     TEST(Dictation, ChangesTheTextButKeepsTheTranscript)
     {
         DictationWorld world;
-        world.shell.manage(
-            std::make_shared<FindFocusedApplication>([] { return FocusedApplication { .name = "Editor" }; }));
+        // Some desktops take their time to tell it, and the text must not wait for that.
+        world.shell.manage(std::make_shared<FindFocusedApplication>([&] {
+            wait_until([&] { return world.field->has("lend TEXT"); });
+            return FocusedApplication { .name = "Editor" };
+        }));
         auto const hook = *data_folder() / "hooks" / "transcription";
         std::filesystem::create_directories(hook.parent_path());
         write_file(hook, "#!/bin/sh\ntr a-z A-Z").value();
