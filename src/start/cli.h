@@ -27,6 +27,8 @@ struct CliArgs {
 
     // Answers on the standard streams, without windows and beside a running program.
     bool is_headless() const { return transcribe_file || list_devices || list_models; }
+    // Does what a shortcut does: desktops start the program so when its keys are pressed.
+    bool is_key_command() const { return toggle_transcription || toggle_post_process || read_aloud || cancel; }
     bool operator==(CliArgs const&) const = default;
 };
 
