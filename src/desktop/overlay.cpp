@@ -32,7 +32,6 @@ namespace {
     bool g_is_shown = false;
     bool g_is_reading = false; // The reader wants its card.
 
-
     bool shows_dictation()
     {
         using enum OverlayMode;

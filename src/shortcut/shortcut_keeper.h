@@ -70,8 +70,8 @@ private:
     Shell& m_shell;
     ShortcutListener m_listener; // Empty before the start.
     std::unique_ptr<TarvoKeysState> m_hook;
-    std::unique_ptr<DesktopKeys>
-        m_desktop; // Where there are DesktopShortcuts, also if the hook hears the lasting ones.
+    // Where there are DesktopShortcuts, also if the hook hears the lasting ones.
+    std::unique_ptr<DesktopKeys> m_desktop;
 
     std::mutex m_mutex;                                 // Held for each change, and for the whole of a handover.
     std::map<std::string, ShortcutBinding> m_momentary; // what hold() has put in force, by id

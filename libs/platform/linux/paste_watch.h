@@ -25,9 +25,11 @@ public:
     // it lies there. Who has asked in vain never gets it.
     bool may_read(std::uint32_t program, std::uint32_t focused_program)
     {
-        if (!m_focused && program != focused_program)
+        if (m_focused)
+            return !m_collectors.contains(program);
+        if (program != focused_program)
             m_collectors.insert(program);
-        return !m_collectors.contains(program) || (!m_focused && program == focused_program);
+        return program == focused_program;
     }
     // A program that hangs gets both presses when they are pressed once more, and is to paste one text. So it gets each
     // format once then. Call it for each that is about to be given.

@@ -82,12 +82,12 @@ namespace {
         }
         return keys;
     }
-}
 
-static GlibPtr<GVariant> shortcuts_in(GVariant* results)
-{
-    return GlibPtr<GVariant> { results ? g_variant_lookup_value(results, "shortcuts", G_VARIANT_TYPE("a(sa{sv})"))
-                                       : nullptr };
+    GlibPtr<GVariant> shortcuts_in(GVariant* results)
+    {
+        return GlibPtr<GVariant> { results ? g_variant_lookup_value(results, "shortcuts", G_VARIANT_TYPE("a(sa{sv})"))
+                                           : nullptr };
+    }
 }
 
 struct ShortcutPortal::Impl : std::enable_shared_from_this<Impl> {
