@@ -40,7 +40,8 @@ static gboolean show_silent_key(GtkWidget* view, GdkEventKey* event, gpointer)
 {
     bool const writes = gdk_keyval_to_unicode(event->keyval) >= ' ' || event->keyval == GDK_KEY_Return
         || event->keyval == GDK_KEY_Tab || event->keyval == GDK_KEY_BackSpace;
-    if (writes || event->is_modifier || event->state & (GDK_CONTROL_MASK | GDK_SHIFT_MASK))
+    bool const is_for_desktop = event->state & GDK_MOD4_MASK; // With Super held nothing is written.
+    if (event->is_modifier || (!is_for_desktop && (writes || event->state & (GDK_CONTROL_MASK | GDK_SHIFT_MASK))))
         return false;
     auto const* const key = gdk_keyval_name(event->keyval);
     if (!key) // Hotkeys press one that means nothing.

@@ -4,20 +4,26 @@
 
 namespace sorvek {
 
-bool LastWill::make()
+bool LastWill::write(std::string const& command)
 {
-    if (m_shell && !m_shell->poll())
+    auto const is_running = m_shell && !m_shell->poll();
+    if (is_running && command == m_command)
         return true;
-    // Whatever ends the session may end this process first.
-    auto shell = Child::start(
-        "sh", { "-c", "trap '' INT TERM HUP; read -r end; " + m_command }, { .input = ChildOptions::Stream::Pipe });
-    if (!shell) {
-        log_warn("tarvo_app_lib::shortcut", "Escape stays with the applications: {}", shell.error().full_text());
-        return false;
+    if (!is_running) {
+        // Whatever ends the session may end this process first.
+        auto shell = Child::start("sh",
+            { "-c", R"(trap '' INT TERM HUP; while read -r line; do will=$line; done; eval "$will")" },
+            { .input = ChildOptions::Stream::Pipe });
+        if (!shell) {
+            log_warn(
+                "tarvo_app_lib::shortcut", "Nobody could give keys back after a crash: {}", shell.error().full_text());
+            return false;
+        }
+        m_input = shell->take_input();
+        m_shell = std::move(*shell);
     }
-    m_input = shell->take_input();
-    m_shell = std::move(*shell);
-    return true;
+    m_command = command;
+    return write_all(m_input.get(), command + '\n').has_value();
 }
 
 }

@@ -7,16 +7,11 @@ namespace sorvek {
 // would go on taking from every application.
 class LastWill {
 public:
-    explicit LastWill(std::string command)
-        : m_command(std::move(command))
-    {
-    }
-
-    // From now on. False if there is no shell: then nothing must be taken.
-    bool make();
+    // A single line, in place of the last one. False if there is no shell: then nothing must be taken.
+    bool write(std::string const& command);
 
 private:
-    std::string const m_command;
+    std::string m_command;
     std::optional<Child> m_shell;
     FileDescriptor m_input; // Its end is ours.
 };

@@ -39,7 +39,6 @@ namespace {
 
 PlasmaShortcuts::PlasmaShortcuts(OnPress on_press)
     : m_on_press(std::move(on_press))
-    , m_last_will(last_will())
 {
     m_bus_request = get_session_bus([this](GDBusConnection* bus) {
         if (bus)
@@ -87,7 +86,7 @@ void PlasmaShortcuts::hold(std::vector<DesktopShortcuts::Shortcut> shortcuts)
     shortcuts.resize(std::min(shortcuts.size(), most_held));
     if (!m_bus || shortcuts == m_held)
         return;
-    if (!shortcuts.empty() && !m_last_will.make())
+    if (!shortcuts.empty() && !m_last_will.write(last_will()))
         shortcuts.clear();
     for (std::size_t i = 0; i < m_held.size(); ++i)
         give_back(i);

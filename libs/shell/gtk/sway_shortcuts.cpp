@@ -39,20 +39,6 @@ namespace {
     // By the key's place: another layout may have other letters there.
     std::string unbind_press(std::string_view keys) { return fmt::format("unbindsym --to-code {}; ", keys); }
 
-    // Escape, with whatever the user holds while they dictate.
-    std::string last_will()
-    {
-        std::string commands;
-        for (unsigned held = 0; held < 1U << modifiers.size(); ++held) {
-            std::string keys;
-            for (std::size_t i = 0; i < modifiers.size(); ++i)
-                if (held & 1U << i)
-                    keys += modifiers[i];
-            commands += unbind_press(keys + "Escape");
-        }
-        return fmt::format("swaymsg -q '{}'", commands);
-    }
-
     FileDescriptor connect_to_sway()
     {
         auto const* const path = std::getenv("SWAYSOCK");
@@ -71,7 +57,6 @@ SwayShortcuts::SwayShortcuts(OnPress on_press, OnKeys on_keys)
     : m_on_press(std::move(on_press))
     , m_on_keys(std::move(on_keys))
     , m_connection(connect_to_sway())
-    , m_last_will(last_will())
 {
     if (!m_connection)
         return;
@@ -103,6 +88,7 @@ void SwayShortcuts::set(std::vector<DesktopShortcuts::Shortcut> shortcuts)
         unbind(m_lasting);
         for (auto const& shortcut : std::exchange(m_lasting, std::move(shortcuts)))
             on_key(shortcut.id, false);
+        (void)write_last_will();
         bind_lasting();
     }
     for (auto const& shortcut : m_lasting) {
@@ -116,12 +102,23 @@ void SwayShortcuts::hold(std::vector<DesktopShortcuts::Shortcut> shortcuts)
 {
     if (shortcuts == m_momentary)
         return;
-    if (!shortcuts.empty() && !m_last_will.make())
-        shortcuts.clear();
     unbind(m_momentary);
     for (auto const& shortcut : std::exchange(m_momentary, std::move(shortcuts)))
         on_key(shortcut.id, false);
+    if (!write_last_will())
+        m_momentary.clear();
     bind(m_momentary, "--no-repeat", on_press_command);
+}
+
+// It leaves what is bound to the keys' release: see unbind().
+bool SwayShortcuts::write_last_will()
+{
+    std::string commands;
+    for (auto const* const shortcuts : { &m_lasting, &m_momentary })
+        for (auto const& shortcut : *shortcuts)
+            if (auto const keys = shortcut_text(shortcut.hotkey, modifiers); !keys.empty())
+                commands += unbind_press(keys);
+    return m_last_will.write(fmt::format("swaymsg -q '{}'", commands));
 }
 
 void SwayShortcuts::bind_lasting()

@@ -26,6 +26,7 @@ public:
     void hold(std::vector<DesktopShortcuts::Shortcut>);
 
 private:
+    bool write_last_will();
     void bind_lasting();
     void bind(std::vector<DesktopShortcuts::Shortcut> const&, std::string_view option, std::string_view command);
     void unbind(std::vector<DesktopShortcuts::Shortcut> const&);
