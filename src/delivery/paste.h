@@ -21,7 +21,8 @@ struct PasteRequest {
     std::shared_ptr<DictationCard> card; // shows how it went
 };
 
-// Reads the clipboard while the user still speaks, so that the delivery needn't wait. Never blocks.
+// Reads the clipboard while the user still speaks, and asks where they do, so that the delivery needn't wait: Ctrl+V
+// becomes Shift+Insert in a terminal. Never blocks.
 void prepare_paste(Shell&);
 
 // Delivers on a thread of its own, after those that began before. That thread then tells the user how it went.

@@ -84,7 +84,10 @@ public:
         : m_field(std::move(field))
     {
     }
-    void prepare_loan(PasteSource) override { m_field->step("prepare"); }
+    void prepare_loan(PasteSource source) override
+    {
+        m_field->step(source == PasteSource::Clipboard ? "prepare" : "prepare with selection");
+    }
     Result<std::unique_ptr<ClipboardLoan>> lend(std::string text, PasteSource source, Readers readers) override
     {
         std::string what = source == PasteSource::Clipboard ? "lend" : "lend with selection";
