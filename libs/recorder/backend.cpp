@@ -89,6 +89,12 @@ namespace {
             return devices;
         }
 
+        std::optional<std::string> default_input_id() override
+        {
+            auto const endpoint = default_endpoint(Clock::in(list_limit));
+            return endpoint ? std::optional { id_of(*endpoint) } : std::nullopt;
+        }
+
         Result<std::unique_ptr<OpenedCaptureDevice>> open_input_device(std::optional<std::string> id) override
         {
             auto const start = Clock::now();
@@ -154,9 +160,14 @@ namespace {
             return Found { { m_audio, AudioFlow::Input }, describe(*default_device, 0, true) };
         }
 
+        static std::string id_of(AudioEndpoint const& endpoint)
+        {
+            return fmt::format("{}:{}", audio_names.id_prefix, endpoint.id);
+        }
+
         static InputDevice describe(AudioEndpoint const& endpoint, std::uint32_t occurrence, bool is_default)
         {
-            return { .id = fmt::format("{}:{}", audio_names.id_prefix, endpoint.id),
+            return { .id = id_of(endpoint),
                 .name = endpoint.name,
                 .occurrence = occurrence,
                 .backend = std::string { audio_names.backend },

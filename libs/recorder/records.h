@@ -79,6 +79,8 @@ class CaptureBackend {
 public:
     virtual ~CaptureBackend() = default;
     virtual Result<std::vector<InputDevice>> list_input_devices() = 0;
+    // Of the system's default microphone; far quicker than the list. Empty: there is none, or nobody tells.
+    virtual std::optional<std::string> default_input_id() = 0;
     // Without an id: the system's default microphone.
     virtual Result<std::unique_ptr<OpenedCaptureDevice>> open_input_device(std::optional<std::string> id) = 0;
     virtual MicrophoneConsent microphone_consent() = 0;

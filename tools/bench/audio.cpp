@@ -48,6 +48,7 @@ namespace {
             }
         };
         recorder::Result<std::vector<recorder::InputDevice>> list_input_devices() override { return {}; }
+        std::optional<std::string> default_input_id() override { return {}; }
         recorder::Result<std::unique_ptr<recorder::OpenedCaptureDevice>> open_input_device(
             std::optional<std::string>) override
         {

@@ -27,6 +27,7 @@ public:
     }
 
     Result<std::vector<InputDevice>> list_input_devices() override { return std::vector { device }; }
+    std::optional<std::string> default_input_id() override { return device.id; }
     Result<std::unique_ptr<OpenedCaptureDevice>> open_input_device(std::optional<std::string> id) override
     {
         while_opening();
