@@ -32,7 +32,14 @@ Result<RecordingVad> LentDetector::lend(VadBackend backend)
     return *std::exchange(m_detector, std::nullopt);
 }
 
-void LentDetector::put(std::optional<RecordingVad> detector)
+void LentDetector::bring_back(std::optional<RecordingVad> detector)
+{
+    std::lock_guard const lock { m_mutex };
+    if (std::exchange(m_is_lent, false))
+        m_detector = std::move(detector);
+}
+
+void LentDetector::replace(RecordingVad detector)
 {
     std::lock_guard const lock { m_mutex };
     m_is_lent = false;

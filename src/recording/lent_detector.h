@@ -11,7 +11,7 @@ namespace sorvek {
 //     LentDetector detector { create_vad_backend };
 //     auto vad = detector.lend(settings.vad_backend);
 //     …
-//     detector.put(std::move(*vad));
+//     detector.bring_back(std::move(*vad));
 //
 // Any thread. Each call blocks while a detector is made.
 class LentDetector {
@@ -23,7 +23,8 @@ public:
 
     Result<> prepare(VadBackend); // Nothing is to do while it is lent.
     Result<RecordingVad> lend(VadBackend);
-    void put(std::optional<RecordingVad>); // it, or another one in its place; none: it is lost
+    void bring_back(std::optional<RecordingVad>); // none: it is lost
+    void replace(RecordingVad);                   // One that is still lent is of no use any more.
 
 private:
     Result<> prepare_locked(VadBackend);

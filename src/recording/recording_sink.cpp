@@ -77,6 +77,12 @@ void RecordingSink::keep(std::span<float const> samples)
     m_on_samples(samples);
 }
 
+bool RecordingSink::awaits_vad()
+{
+    await_vad({});
+    return m_pending_vad.has_value();
+}
+
 std::optional<RecordingVad> RecordingSink::take_vad()
 {
     await_vad(Clock::never);
