@@ -59,7 +59,7 @@ export function PromptEditor() {
         </div>
         {isCreating || selected ? (
           <>
-            <Fields draft={draft} onChange={setDraft} />
+            <Fields key={String(isCreating)} isNew={isCreating} draft={draft} onChange={setDraft} />
             <div className="flex flex-wrap gap-2">
               {isCreating ? (
                 <>
@@ -99,7 +99,13 @@ export function PromptEditor() {
 
 type Draft = typeof noPrompt;
 
-function Fields({ draft, onChange }: { draft: Draft; onChange: (draft: Draft) => void }) {
+interface FieldsProps {
+  isNew: boolean;
+  draft: Draft;
+  onChange: (draft: Draft) => void;
+}
+
+function Fields({ isNew, draft, onChange }: FieldsProps) {
   const { t } = useTranslation();
   const id = useId();
   return (
@@ -110,6 +116,7 @@ function Fields({ draft, onChange }: { draft: Draft; onChange: (draft: Draft) =>
         </label>
         <TextInput
           id={`${id}name`}
+          autoFocus={isNew}
           compact
           className="w-full"
           placeholder={t(`${text}.promptLabelPlaceholder`)}

@@ -81,6 +81,9 @@ TEST(ReadingText, IsReadInItsOwnLanguageOrElseTheUsers)
         { "Der schnelle braune Fuchs springt über den faulen Hund, und niemand sieht ihm dabei zu.", { "en" }, "de" },
         { "OK", { "zh-TW", "pt-BR", "en" }, "pt" },
         { "OK", {}, "en" },
+        { "Monday", { "de", "en" }, "en" },
+        { "Привет", { "de" }, "ru" },
+        { "今天天气很好", { "de" }, "zh" },
     };
     for (auto const& c : cases)
         EXPECT_EQ(choose_reading_language(c.text, c.spoken), c.language) << c.text;
