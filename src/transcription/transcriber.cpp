@@ -15,7 +15,13 @@ namespace {
     constexpr std::string_view log_target = "tarvo_app_lib::managers::transcription";
     constexpr std::string_view chunked_log_target = "tarvo_app_lib::managers::transcription::chunked";
     constexpr std::size_t one_minute = 60 * speech_rate;
+    constexpr std::chrono::days lately { 7 };
 
+    // Whether somebody or something knew the language.
+    bool is_spoken(TranscriptLanguage const& language)
+    {
+        return language.code && language.source != LanguageSource::Fallback;
+    }
 }
 
 Transcriber::Transcriber(Shell& shell, std::shared_ptr<ModelManager> models, std::shared_ptr<LoadedModel> model)
@@ -51,9 +57,9 @@ Result<TranscriptionOutput> Transcriber::transcribe_samples(Clock::time_point st
         .language = transcript_language_and_source(record, record.reported_language),
     };
 
-    if (evidence.kind == LanguageEvidence::Kind::ModelDetected && !output.text.empty()) {
+    if (output.language && is_spoken(*output.language) && !output.text.empty()) {
         std::lock_guard const lock { m_mutex };
-        m_language_before = evidence.code;
+        m_last_dictation = { *output.language->code, settings.spoken_languages };
     }
 
     auto const elapsed = seconds_since(start);
@@ -90,10 +96,20 @@ RunRecord Transcriber::make_record(Run const& run, std::span<float const> sample
     model.supports_streaming = run.model.info.capabilities.supports_streaming;
     auto record = prepare_run_record(run.model.info, run.settings, choose_language(run.settings, model, samples));
     std::lock_guard const lock { m_mutex };
-    if (m_language_before
-        && std::ranges::find(record.model_languages, *m_language_before) != record.model_languages.end())
-        record.options.language_before = m_language_before;
+    // Whoever has changed the list since then has told more than that dictation does.
+    if (m_last_dictation && std::chrono::system_clock::now() - m_last_dictation->time < lately
+        && m_last_dictation->spoken_languages == run.settings.spoken_languages
+        && std::ranges::find(record.model_languages, m_last_dictation->language) != record.model_languages.end())
+        record.options.language_before = m_last_dictation->language;
     return record;
+}
+
+void Transcriber::note_earlier_dictation(TranscriptLanguage const& language, std::chrono::system_clock::time_point time)
+{
+    auto const settings = load_settings(m_shell);
+    std::lock_guard const lock { m_mutex };
+    if (!m_last_dictation && is_spoken(language))
+        m_last_dictation = { *language.code, settings.spoken_languages, time };
 }
 
 TranscriptLanguage Transcriber::choose_language(
