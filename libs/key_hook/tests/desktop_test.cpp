@@ -1,5 +1,6 @@
 #include "libs/key_hook/hotkey.h"
 #include "libs/key_hook/hotkey_manager.h"
+#include "libs/platform/linux/glib.h"
 #include "libs/platform/linux/x11.h"
 #include "libs/platform/linux/x11_input.h"
 #include "libs/platform/linux/x11_keyboard.h"
@@ -8,7 +9,6 @@
 #include <sstream>
 
 #include <fmt/format.h>
-#include <gio/gio.h>
 #include <gtest/gtest.h>
 #include <xcb/xtest.h>
 
@@ -57,9 +57,7 @@ namespace {
         {
             auto const* const address = g_getenv("DBUS_SESSION_BUS_ADDRESS");
             g_setenv("DBUS_SYSTEM_BUS_ADDRESS", address, true);
-            constexpr auto client = static_cast<GDBusConnectionFlags>(
-                G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT | G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION);
-            m_bus = g_dbus_connection_new_for_address_sync(address, client, nullptr, nullptr, nullptr);
+            m_bus = connect_to_bus(address).release();
             g_dbus_connection_add_filter(m_bus, answer, nullptr, nullptr);
             g_variant_unref(g_dbus_connection_call_sync(m_bus, "org.freedesktop.DBus", "/org/freedesktop/DBus",
                 "org.freedesktop.DBus", "RequestName", g_variant_new("(su)", "org.freedesktop.login1", 0), nullptr,

@@ -1,8 +1,5 @@
 #include "libs/platform/linux/focused_window.h"
-
-#include <memory>
-
-#include <gio/gio.h>
+#include "libs/platform/linux/glib.h"
 
 namespace sorvek {
 
@@ -12,12 +9,8 @@ namespace {
     constexpr auto accessible = "org.a11y.atspi.Accessible";
     constexpr unsigned active_state = 1;
 
-    struct Unref {
-        void operator()(GVariant* value) const { g_variant_unref(value); }
-        void operator()(GDBusConnection* bus) const { g_object_unref(bus); }
-    };
-    using Value = std::unique_ptr<GVariant, Unref>;
-    using Bus = std::unique_ptr<GDBusConnection, Unref>;
+    using Value = GlibPtr<GVariant>;
+    using Bus = GlibPtr<GDBusConnection>;
 
     // An application, a window or the list of all applications.
     struct Node {
@@ -45,10 +38,7 @@ namespace {
             return {};
         char const* address = nullptr;
         g_variant_get(answer.get(), "(&s)", &address);
-        return Bus { g_dbus_connection_new_for_address_sync(address,
-            static_cast<GDBusConnectionFlags>(
-                G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT | G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION),
-            nullptr, nullptr, nullptr) };
+        return connect_to_bus(address);
     }
 
     std::vector<Node> children(Bus const& bus, Node const& node)
@@ -84,8 +74,8 @@ namespace {
                 g_variant_new("(ss)", accessible, "Name"), "(v)")) {
             GVariant* name = nullptr;
             g_variant_get(answer.get(), "(v)", &name);
+            Value const owned { name };
             window.application.emplace_back(g_variant_get_string(name, nullptr));
-            g_variant_unref(name);
         }
         if (auto const answer = ask(bus, { "org.freedesktop.DBus", "/org/freedesktop/DBus" }, "org.freedesktop.DBus",
                 "GetConnectionUnixProcessID", g_variant_new("(s)", application.service.c_str()), "(u)"))

@@ -2,11 +2,11 @@
 #include "libs/base/file.h"
 #include "libs/platform/folders.h"
 #include "libs/platform/linux/focused_window.h"
+#include "libs/platform/linux/glib.h"
 
 #include <atomic>
 
 #include <fmt/format.h>
-#include <gio/gio.h>
 #include <unistd.h>
 
 namespace sorvek {
@@ -31,12 +31,11 @@ callDBus("{}", "/", "{}", "Tell", String(known[0]), String(known[1]), String(kno
             receiver, answer_interface);
     }
 
-    bool call(GDBusConnection* bus, char const* method, GVariant* arguments)
+    bool call(GlibPtr<GDBusConnection> const& bus, char const* method, GVariant* arguments)
     {
-        auto* const reply = g_dbus_connection_call_sync(bus, "org.kde.KWin", "/Scripting", "org.kde.kwin.Scripting",
-            method, arguments, nullptr, G_DBUS_CALL_FLAGS_NO_AUTO_START, answer_limit.count(), nullptr, nullptr);
-        if (reply)
-            g_variant_unref(reply);
+        GlibPtr<GVariant> const reply { g_dbus_connection_call_sync(bus.get(), "org.kde.KWin", "/Scripting",
+            "org.kde.kwin.Scripting", method, arguments, nullptr, G_DBUS_CALL_FLAGS_NO_AUTO_START, answer_limit.count(),
+            nullptr, nullptr) };
         return reply != nullptr;
     }
 
@@ -59,25 +58,24 @@ callDBus("{}", "/", "{}", "Tell", String(known[0]), String(known[1]), String(kno
 std::optional<FocusedWindow> kwin_focused_window()
 {
     auto const folder = make_runtime_folder();
-    auto* const bus = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
+    GlibPtr<GDBusConnection> const bus { g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr) };
     if (!folder || !bus)
         return {};
     auto [reply, pending] = make_reply<FocusedWindow>();
     auto const hearing = g_dbus_connection_add_filter(
-        bus, hear, new Reply { std::move(reply) }, [](void* reply) { delete static_cast<Reply*>(reply); });
+        bus.get(), hear, new Reply { std::move(reply) }, [](void* reply) { delete static_cast<Reply*>(reply); });
     static std::atomic<int> last_number = 0;
     auto const name = fmt::format("sorvek-focus-{}-{}", getpid(), ++last_number);
     auto const file = *folder / name;
     std::optional<FocusedWindow> window;
-    if (write_file(file, script(g_dbus_connection_get_unique_name(bus)))
+    if (write_file(file, script(g_dbus_connection_get_unique_name(bus.get())))
         && call(bus, "loadScript", g_variant_new("(ss)", file.c_str(), name.c_str())) && call(bus, "start", nullptr))
         if (auto answer = pending.wait(Clock::in(answer_limit)); answer && answer->process != 0)
             window = std::move(*answer);
     call(bus, "unloadScript", g_variant_new("(s)", name.c_str()));
     std::error_code ignored;
     std::filesystem::remove(file, ignored);
-    g_dbus_connection_remove_filter(bus, hearing);
-    g_object_unref(bus);
+    g_dbus_connection_remove_filter(bus.get(), hearing);
     return window;
 }
 

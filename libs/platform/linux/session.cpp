@@ -1,10 +1,9 @@
 #include "libs/platform/linux/session.h"
 
-#include <memory>
+#include "libs/platform/linux/glib.h"
+
 #include <string_view>
 #include <vector>
-
-#include <gio/gio.h>
 
 namespace sorvek {
 
@@ -16,10 +15,7 @@ namespace {
     constexpr auto session_interface = "org.freedesktop.login1.Session";
     constexpr auto properties_interface = "org.freedesktop.DBus.Properties";
 
-    struct UnrefVariant {
-        void operator()(GVariant* value) const { g_variant_unref(value); }
-    };
-    using Variant = std::unique_ptr<GVariant, UnrefVariant>;
+    using Variant = GlibPtr<GVariant>;
 
     // Where the session is has to be asked for: each answer leads to the next question.
     class Watch {

@@ -1,8 +1,8 @@
 #include "libs/shell/gtk/desktop_theme.h"
 
 #include "libs/base/text.h"
+#include "libs/platform/linux/glib.h"
 #include "libs/platform/linux/glib_subscriptions.h"
-#include "libs/shell/gtk/glib.h"
 #include "libs/shell/gtk/session_bus.h"
 
 #include <utility>

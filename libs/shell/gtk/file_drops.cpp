@@ -1,6 +1,6 @@
 #include "libs/shell/gtk/file_drops.h"
 
-#include "libs/shell/gtk/glib.h"
+#include "libs/platform/linux/glib.h"
 
 #include <utility>
 

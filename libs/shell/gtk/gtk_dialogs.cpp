@@ -2,7 +2,7 @@
 
 #include "libs/base/channel.h"
 #include "libs/base/text.h"
-#include "libs/shell/gtk/glib.h"
+#include "libs/platform/linux/glib.h"
 #include "libs/shell/shell.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "libs/shell/gtk/gtk_opener.h"
 
-#include "libs/shell/gtk/glib.h"
+#include "libs/platform/linux/glib.h"
 
 #include <fmt/format.h>
 

@@ -2,8 +2,8 @@
 
 #include "libs/base/log.h"
 #include "libs/base/record.h"
+#include "libs/platform/linux/glib.h"
 #include "libs/shell/commands.h"
-#include "libs/shell/gtk/glib.h"
 #include "libs/shell/gtk/web_context.h"
 #include "libs/shell/page_outbox.h"
 

@@ -1,7 +1,7 @@
 #include "libs/shell/gtk/plasma_shortcuts.h"
 
+#include "libs/platform/linux/glib.h"
 #include "libs/platform/linux/glib_subscriptions.h"
-#include "libs/shell/gtk/glib.h"
 #include "libs/shell/gtk/key_names.h"
 #include "libs/shell/gtk/session_bus.h"
 

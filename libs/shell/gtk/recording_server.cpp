@@ -1,7 +1,7 @@
 #include "libs/shell/gtk/recording_server.h"
 
 #include "libs/base/thread.h"
-#include "libs/shell/gtk/glib.h"
+#include "libs/platform/linux/glib.h"
 
 #include <array>
 #include <cerrno>

@@ -1,6 +1,6 @@
 #include "libs/shell/gtk/session_bus.h"
 
-#include "libs/shell/gtk/glib.h"
+#include "libs/platform/linux/glib.h"
 
 namespace sorvek {
 

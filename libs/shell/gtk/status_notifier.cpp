@@ -2,8 +2,8 @@
 
 #include "libs/base/log.h"
 #include "libs/base/text.h"
+#include "libs/platform/linux/glib.h"
 #include "libs/platform/linux/glib_subscriptions.h"
-#include "libs/shell/gtk/glib.h"
 
 #include <algorithm>
 #include <gdk-pixbuf/gdk-pixbuf.h>

@@ -2,7 +2,7 @@
 
 #include "libs/base/log.h"
 #include "libs/base/version.h"
-#include "libs/shell/gtk/glib.h"
+#include "libs/platform/linux/glib.h"
 
 #include <libsoup/soup.h>
 #include <webkit2/webkit2.h>

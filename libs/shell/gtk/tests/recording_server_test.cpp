@@ -2,7 +2,7 @@
 
 #include "libs/base/file.h"
 #include "libs/base/tests/temporary_folder.h"
-#include "libs/shell/gtk/glib.h"
+#include "libs/platform/linux/glib.h"
 
 #include <gtest/gtest.h>
 #include <libsoup/soup.h>

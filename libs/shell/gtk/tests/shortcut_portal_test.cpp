@@ -1,7 +1,7 @@
 #include "libs/shell/gtk/shortcut_portal.h"
 
 #include "libs/base/log.h"
-#include "libs/shell/gtk/glib.h"
+#include "libs/platform/linux/glib.h"
 
 #include <algorithm>
 
@@ -46,10 +46,7 @@ namespace {
             , m_node(g_dbus_node_info_new_for_xml(interfaces, nullptr))
         {
             GlibPtr<char> const address { g_dbus_address_get_for_bus_sync(G_BUS_TYPE_SESSION, nullptr, nullptr) };
-            m_bus.reset(g_dbus_connection_new_for_address_sync(address.get(),
-                static_cast<GDBusConnectionFlags>(
-                    G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT | G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION),
-                nullptr, nullptr, nullptr));
+            m_bus = connect_to_bus(address.get());
             for (int i = 0; i < 2; ++i)
                 serve(portal_path, i);
             serve(session_path, 2);

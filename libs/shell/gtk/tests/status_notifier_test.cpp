@@ -1,6 +1,6 @@
 #include "libs/shell/gtk/status_notifier.h"
 
-#include "libs/shell/gtk/glib.h"
+#include "libs/platform/linux/glib.h"
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
@@ -35,14 +35,6 @@ namespace {
     class StatusNotifierTest : public testing::Test {
     protected:
         using Menu = TrayIcon::Menu;
-
-        static GlibPtr<GDBusConnection> connect(GTestDBus* bus)
-        {
-            auto const flags = static_cast<GDBusConnectionFlags>(
-                G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT | G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION);
-            return GlibPtr<GDBusConnection> { g_dbus_connection_new_for_address_sync(
-                g_test_dbus_get_bus_address(bus), flags, nullptr, nullptr, nullptr) };
-        }
 
         StatusNotifierTest()
         {
@@ -98,8 +90,8 @@ namespace {
         }
 
         GTestDBus* bus = start_bus();
-        GlibPtr<GDBusConnection> program = connect(bus);
-        GlibPtr<GDBusConnection> panel = connect(bus);
+        GlibPtr<GDBusConnection> program = connect_to_bus(g_test_dbus_get_bus_address(bus));
+        GlibPtr<GDBusConnection> panel = connect_to_bus(g_test_dbus_get_bus_address(bus));
         std::vector<std::string> signals;
         std::vector<std::string> chosen;
         StatusNotifier icon { program.get(),

@@ -1,8 +1,9 @@
 #pragma once
-// What GLib's C functions hand out, owned. For .cpp files: GTK's headers bring X11's macros with them.
-#include <gio/gio.h>
+// What GLib's C functions hand out, owned. For .cpp files.
 #include <memory>
 #include <string>
+
+#include <gio/gio.h>
 
 namespace sorvek {
 
@@ -12,6 +13,7 @@ struct GlibDeleter {
     void operator()(GVariant* value) const { g_variant_unref(value); }
     void operator()(GBytes* bytes) const { g_bytes_unref(bytes); }
     void operator()(GDBusNodeInfo* node) const { g_dbus_node_info_unref(node); }
+    void operator()(GMainContext* context) const { g_main_context_unref(context); }
     void operator()(void* object) const { g_object_unref(object); }
 };
 template<typename T>
@@ -28,5 +30,14 @@ public:
 private:
     GError* m_error = nullptr;
 };
+
+// A connection of one's own to a bus, beside the one that all of the program share. Blocks. Null if nobody is there.
+inline constexpr auto bus_client = static_cast<GDBusConnectionFlags>(
+    G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT | G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION);
+inline GlibPtr<GDBusConnection> connect_to_bus(char const* address)
+{
+    return GlibPtr<GDBusConnection> { g_dbus_connection_new_for_address_sync(
+        address, bus_client, nullptr, nullptr, nullptr) };
+}
 
 }
