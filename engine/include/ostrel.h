@@ -431,6 +431,7 @@ OSTREL_API ostrel_status ostrel_get_timings(const ostrel_session*, ostrel_timing
 
 /* Begin, feed pieces of any length as they come, finalize, and reset. Begin copies what it needs of the records. */
 OSTREL_API ostrel_status ostrel_stream_begin(ostrel_session*, const ostrel_run_params*, const ostrel_stream_params*);
+/* No samples: that may be all. What was said is then written down, so that finalizing takes next to no time. */
 OSTREL_API ostrel_status ostrel_stream_feed(
     ostrel_session*, const float* samples, int32_t n_samples, ostrel_stream_update*);
 /* Settles the whole text, which may then differ from what was committed. The text can be read until the reset. */

@@ -41,7 +41,7 @@ struct LiveText {
 class LiveSpeech {
 public:
     virtual ~LiveSpeech() = default;
-    // Takes samples that are finite and within -1 and 1, as many as there are.
+    // Takes samples that are finite and within -1 and 1. None: that may be all, so what was said is written down.
     virtual Result<> feed(std::span<float const>) = 0;
     virtual LiveText const& text() const = 0;
     // Hears what is left, and settles the text of the whole recording. Nothing may be fed after it.

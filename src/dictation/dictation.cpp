@@ -55,6 +55,12 @@ void Dictation::listen()
         m_opened = open_microphone();
 }
 
+void Dictation::expect_end() const
+{
+    if (m_live)
+        m_live->expect_end();
+}
+
 void Dictation::end_speech()
 {
     m_speech.end();

@@ -77,6 +77,8 @@ private:
             return start(decision->binding_id);
         case Kind::StartSpoken:
             return start_spoken(decision->binding_id);
+        case Kind::ExpectEnd:
+            return m_shared.m_current->expect_end();
         case Kind::Stop:
             return stop(when_next_begins());
         case Kind::Cancel:

@@ -84,8 +84,10 @@ namespace {
             LiveSession live { {} };
             live.push(second);
             transcriber->run(live);
-            for (int i = 0; i < 2; ++i)
+            for (int i = 0; i < 2; ++i) {
                 live.push(second);
+                live.expect_end(); // The first time in vain.
+            }
             EXPECT_EQ(finish(live, 3 * second->size() + c.lost_samples), c.text) << c.name;
         }
     }
