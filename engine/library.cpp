@@ -10,7 +10,11 @@ namespace {
         static std::filesystem::path path = [] {
             Dl_info here {};
             dladdr(reinterpret_cast<void*>(&library_folder), &here);
-            return std::filesystem::weakly_canonical(here.dli_fname).parent_path();
+            std::error_code is_replaced; // by an update: it was loaded from an open file then
+            auto path = std::filesystem::canonical(here.dli_fname, is_replaced);
+            if (is_replaced)
+                path = std::filesystem::read_symlink(here.dli_fname, is_replaced);
+            return path.parent_path();
         }();
         return path;
     }
