@@ -30,6 +30,7 @@ struct TrayLabels {
     std::string_view quit;
     std::string_view reading_failed;
     std::string_view recording_failed;
+    std::string_view recording_not_saved;
     std::string_view secure_input_warning;
     std::string_view settings;
     std::string_view transcription_failed;

@@ -16,7 +16,7 @@ namespace sorvek {
 //     history.end_recording(samples);
 //     history.save(entry);                                      // as soon as there is a transcript
 //     history.add_rewritten(text, prompt);
-//     if (auto const saved = history.finish(); !saved) …        // The user must learn of it.
+//     if (auto const unsaved = history.finish()) …              // The user must learn of it.
 //
 // What has no entry when this object goes is deleted. So is everything while the user has the history paused: what
 // counts is the setting at the end of the recording.
@@ -36,9 +36,13 @@ public:
     // recording, an empty text gets none. False: the user has cancelled.
     bool save(HistoryEntry, std::optional<PendingReply<std::string>> app_name = {});
     void add_rewritten(std::string text, std::optional<std::string> prompt) const;
-    // Waits for all that, and deletes what the user doesn't want to keep any longer. Of a failure the user must learn:
-    // the recording then stays, for the next start of the program. After a cancel it means nothing.
-    Result<> finish();
+    struct Unsaved {
+        Error reason;
+        bool text; // The recording stays, for the next start of the program. False: the recording alone isn't saved.
+    };
+    // Waits for all that, and deletes what the user doesn't want to keep any longer. After a cancel the answer means
+    // nothing.
+    std::optional<Unsaved> finish();
 
     // The user wants none of it: the recording is gone when this returns, whatever happens to the program then. Any
     // thread. Once an entry was given to save(), a cancel is about the text's delivery alone, and this does nothing.
@@ -61,7 +65,7 @@ private:
     };
     struct Leave { };
     struct Finish {
-        std::optional<Answer<Result<>>> reply;
+        std::optional<Answer<std::optional<Unsaved>>> reply;
     };
     using Message = std::variant<SharedSamples, WholeRecording, Transcript, Rewritten, Leave, Finish>;
 

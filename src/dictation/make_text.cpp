@@ -36,9 +36,13 @@ namespace {
             auto delivery = text ? deliver(*text) : std::nullopt;
             m_dictation.next_begins.undo(); // It waits for neither window nor disk.
             auto const has_arrived = delivery ? delivery->wait() : true;
-            auto const saved = m_dictation.history->finish();
-            if (text && !saved)
-                tell_unsaved(saved.error(), has_arrived && !*has_arrived ? *text : "");
+            auto const unsaved = m_dictation.history->finish();
+            if (text && unsaved && unsaved->text)
+                tell_unsaved(unsaved->reason, has_arrived && !*has_arrived ? *text : "");
+            else if (text && unsaved)
+                tell_user(m_shell,
+                    { NoticeCode::RecordingNotSaved, NoticeLevel::Warning, NoticeSource::Dictation,
+                        unsaved->reason.full_text() });
         }
 
     private:

@@ -89,7 +89,7 @@ namespace {
                     remove(folder);
                     EXPECT_TRUE(write_file(folder, "no folder"));
                 },
-                { "typed" }, { "text" }, { NoticeCode::HistoryFailed } },
+                { "typed" }, { "text" }, { NoticeCode::RecordingNotSaved } },
             { "the microphone breaks off: what was heard arrives",
                 [](DictationWorld& world) {
                     world.end_recording
