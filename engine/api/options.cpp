@@ -82,7 +82,9 @@ Result<RunOptions> read_run_params(ostrel_model const& model, ostrel_run_params 
     if (!refused)
         return std::unexpected(refused.error());
 
-    RunOptions options { .languages = std::move(languages), .translate = translates };
+    RunOptions options { .languages = std::move(languages),
+        .only_these_languages = params->only_these_languages != 0,
+        .translate = translates };
     if (params->language)
         options.language = params->language;
     if (params->language_before)

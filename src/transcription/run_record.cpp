@@ -74,6 +74,7 @@ RunRecord prepare_run_record(LoadedInfo const& loaded, AppSettings const& settin
     }
     if (!options.language)
         options.languages = known_languages(settings, capabilities.languages);
+    options.only_these_languages = settings.language_detection == LanguageDetectionMode::Always;
     if (settings.translate_to_english && capabilities.supports_translate && options.language != "en") {
         options.task = RunTask::Translate;
         options.target_language = "en";

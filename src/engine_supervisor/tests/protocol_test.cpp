@@ -26,7 +26,7 @@ namespace {
     std::string const default_run
         = R"({"task":"Transcribe","timestamps":"Auto","pnc":"Default","itn":"Default","diarize":"Default",)"
           R"("transcript_style":"Default","language":null,"target_language":null,"keep_special_tags":false,)"
-          R"("spec_k_drafts":-1,"family":null,"vocabulary":[],"prompt":null,"prefix":null,"languages":[],"language_before":null})";
+          R"("spec_k_drafts":-1,"family":null,"vocabulary":[],"prompt":null,"prefix":null,"languages":[],"language_before":null,"only_these_languages":false})";
     std::string const default_stream = R"({"commit_policy":"Auto","stable_prefix_agreement_n":0,"family":null})";
     std::string const no_timings = R"({"load_ms":0.0,"mel_ms":0.0,"encode_ms":0.0,"decode_ms":0.0})";
 
