@@ -61,6 +61,20 @@ std::string begin_text(std::string text)
     return text;
 }
 
+bool may_begin_sentence(std::string const& word)
+{
+    if (!word.starts_with(' '))
+        return true;
+    Unicode const letters;
+    std::size_t place = 1;
+    auto first = character_at(word, place);
+    while (std::iswpunct(first.code)) {
+        place += first.length;
+        first = character_at(word, place);
+    }
+    return !std::iswlower(first.code) && !std::iswdigit(first.code);
+}
+
 std::string end_text(std::string text)
 {
     auto const end = text.find_last_not_of(" ,") + 1;
