@@ -60,7 +60,7 @@ int run_desktop(Shell& shell, CliArgs const& args, SingleInstance::Arguments con
     }
     if (!instance)
         log_warn("tarvo_app_lib", "Further starts will not reach this one: {}", instance.error().full_text());
-    else if (!*instance)
+    else if (!*instance || args.needs_running_program()) // which this would be the first one of
         return 0;
 
     auto const function = module_function("desktop", "desktop_main");
@@ -94,7 +94,7 @@ int main(int argc, char** argv)
     if (!args->is_headless())
         shell.manage(std::make_shared<StartFailureDialog>([&shell](std::string const& sentence) {
             if (auto const show = module_function("desktop", "desktop_start_failure"))
-                reinterpret_cast<decltype(&desktop_start_failure)>(*show)(shell, sentence.c_str());
+                reinterpret_cast<decltype(&desktop_start_failure)> (*show)(shell, sentence.c_str());
         }));
     if (auto const logging = start_logging(shell, std::move(console_log), args->is_headless()); !logging)
         fail_start(shell, fmt::format("Sorvek can't start: {}", logging.error().full_text()));

@@ -46,4 +46,19 @@ TEST(Entry, EndsAtTheCommandLine)
     remove_all(home);
 }
 
+TEST(Entry, OpensNoWindowOnlyToCancel)
+{
+    auto const home = std::filesystem::path { testing::TempDir() } / "cancel-test";
+    ASSERT_TRUE(make_private_folder(home));
+    ChildOptions const options {
+        .output = ChildOptions::Stream::Null,
+        .errors = ChildOptions::Stream::Null,
+        .environment = { { "HOME", home }, { "XDG_STATE_HOME", home }, { "XDG_DATA_HOME", home },
+            { "XDG_RUNTIME_DIR", home }, { "DISPLAY", "" } },
+    };
+    for (auto const* const option : { "--cancel", "--read-aloud" }) // Without a display, a start would fail.
+        EXPECT_EQ(Child::start(executable_folder() / "../sorvek", { option }, options).value().wait()->code(), 0);
+    remove_all(home);
+}
+
 }

@@ -29,6 +29,11 @@ struct CliArgs {
     bool is_headless() const { return transcribe_file || list_devices || list_models; }
     // Does what a shortcut does: desktops start the program so when its keys are pressed.
     bool is_key_command() const { return toggle_transcription || toggle_post_process || read_aloud || cancel; }
+    // Starts nothing by itself.
+    bool needs_running_program() const
+    {
+        return (cancel || read_aloud) && !toggle_transcription && !toggle_post_process;
+    }
     bool operator==(CliArgs const&) const = default;
 };
 
