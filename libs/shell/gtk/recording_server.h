@@ -7,8 +7,8 @@
 namespace sorvek {
 
 // Serves the files of one folder to this machine alone, by HTTP: then an hour of sound plays at once, from any place in
-// it. A page that fetches it whole has it after ten seconds. Other users reach the port, too, so that each address
-// holds a secret.
+// it. A page that fetches it whole has it after ten seconds. A quiet voice comes louder than the file has it. Other
+// users reach the port, too, so that each address holds a secret.
 class RecordingServer : public PlayableFiles {
 public:
     explicit RecordingServer(std::filesystem::path folder);

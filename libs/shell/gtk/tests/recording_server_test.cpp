@@ -43,6 +43,14 @@ namespace {
             EXPECT_FALSE(server.address(folder / name)) << name;
             EXPECT_EQ(fetch(address.substr(0, address.rfind('/') + 1) + name), "404") << name;
         }
+        // Behind a head of 44 bytes lie samples: the quiet ones come louder, also in parts that cut them through.
+        std::string const head(44, 'h');
+        write_file(folder / "quiet.wav", head + std::string { "\x10\0\xf0\xff", 4 }).value();
+        auto const quiet = server.address(folder / "quiet.wav").value();
+        std::string const louder { "\x80\x0c\x80\xf3", 4 };
+        EXPECT_EQ(fetch(quiet), "200 " + head + louder);
+        EXPECT_EQ(fetch(quiet, "bytes=43-45"), "206 h" + louder.substr(0, 2));
+        EXPECT_EQ(fetch(quiet, "bytes=45-46"), "206 " + louder.substr(1, 2));
         auto guessed = address;
         guessed[address.rfind('/') - 1] ^= 1;
         EXPECT_EQ(fetch(guessed), "404");
