@@ -121,7 +121,7 @@ namespace {
         }
 
         bool const m_is_old; // It takes the shortcuts with CreateSession.
-        GDBusNodeInfo* const m_node;
+        GlibPtr<GDBusNodeInfo> const m_node;
         GlibPtr<GDBusConnection> m_bus;
         guint m_name = 0;
     };
