@@ -58,7 +58,12 @@ export function Dropdown<V extends string>(props: DropdownProps<V>) {
           "aria-label": label,
           disabled,
           // An open menu takes Escape for itself.
-          onKeyDown: (event: KeyboardEvent) => void (isOpen && event.key === "Escape" && event.stopPropagation()),
+          onKeyDown: (event: KeyboardEvent) => {
+            if (isOpen && event.key === "Escape") event.stopPropagation();
+            // A shortcut's letter looks for no option.
+            const isShortcut = event.key.length === 1 && (event.ctrlKey || event.altKey || event.metaKey);
+            if (isShortcut) Object.assign(event.nativeEvent, { preventDownshiftDefault: true });
+          },
         })}
         {...anchor}
         type="button"
