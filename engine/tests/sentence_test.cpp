@@ -9,6 +9,7 @@ namespace {
         char const* const cases[][2] = {
             { " sounds good", "Sounds good." },
             { " see you at eight,", "See you at eight." },
+            { " the code is 12", "The code is 12." },
             { " Is it?", "Is it?" },
             { " ¿cómo estás?", "¿Cómo estás?" },
             { " émile est là", "Émile est là." },
@@ -18,6 +19,7 @@ namespace {
             // What may stand within a sentence of the user's.
             { " extension", "Extension" },
             { " room 12", "Room 12" },
+            { " 12 13 14", "12 13 14" },
             // No capitals, and no full stop of this kind.
             { " เปิด ประตู", "เปิด ประตู" },
             { "好的 谢谢", "好的 谢谢" },

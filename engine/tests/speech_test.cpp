@@ -120,6 +120,27 @@ TEST_F(Speech, ShortSayingsAreSentences)
         EXPECT_THAT(both_ways(speak(voice, saying)), Each(saying)) << voice;
 }
 
+// People pause for breath and for thought.
+TEST_F(Speech, APauseEndsASentenceWhereANewOneBegins)
+{
+    struct Case {
+        char const* voice;
+        std::vector<char const*> said;
+        char const* text;
+    };
+    Case const cases[] = {
+        { "slt", { "Thank you.", "See you tomorrow." }, "Thank you. See you tomorrow." },
+        { "awb", { "Press one for sales,", "two for support,", "or three for the manager." },
+            "Press 1 for sales, 2 for support, or 3 for the manager." },
+    };
+    for (auto const& c : cases) {
+        std::vector<float> samples;
+        for (auto const* const piece : c.said)
+            append(samples, speak(c.voice, piece), 0.3);
+        EXPECT_THAT(both_ways(samples), Each(c.text)) << c.voice;
+    }
+}
+
 TEST_F(Speech, AQuietVoiceIsHeardAsAnyOther)
 {
     auto const said = "please send the report to the office before noon";
@@ -318,8 +339,7 @@ TEST_F(Speech, AnEndThatWasExpectedTooEarlyCutsNothing)
         auto const early = static_cast<std::size_t>(share * static_cast<double>(samples.size()));
         std::span const all { samples };
         for (auto const part : { all.first(early), all.first(0), all.subspan(early) })
-            EXPECT_EQ(ostrel_stream_feed(
-                          m_session.get(), part.data(), static_cast<std::int32_t>(part.size()), &update),
+            EXPECT_EQ(ostrel_stream_feed(m_session.get(), part.data(), static_cast<std::int32_t>(part.size()), &update),
                 OSTREL_OK);
         EXPECT_EQ(ostrel_stream_finalize(m_session.get(), &update), OSTREL_OK);
         EXPECT_EQ(ostrel_stream_get_text(m_session.get(), &text), OSTREL_OK);

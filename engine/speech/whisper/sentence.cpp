@@ -1,4 +1,5 @@
 #include "engine/speech/whisper/sentence.h"
+#include <algorithm>
 #include <clocale>
 #include <cwchar>
 #include <cwctype>
@@ -81,7 +82,11 @@ std::string end_text(std::string text)
     auto last = end;
     while (last > 0 && (static_cast<unsigned char>(text[--last]) & 0xc0) == 0x80) { }
     Unicode const letters;
-    if (text.find(' ') < last && has_case(character_at(text, last).code)) {
+    auto const n_blanks = std::count(text.begin(), text.begin() + static_cast<std::ptrdiff_t>(last), ' ');
+    auto const sign = character_at(text, last).code;
+    bool const is_sentence
+        = has_case(sign) ? n_blanks >= 1 : std::iswdigit(sign) && n_blanks >= 2 && has_case(character_at(text, 0).code);
+    if (is_sentence) {
         text.resize(end);
         text += '.';
     }

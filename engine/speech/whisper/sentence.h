@@ -9,8 +9,8 @@ std::string begin_text(std::string);
 // Whether a word can be the first one: with a capital, or in a script that has none. What follows without a blank, as
 // in "example.com", is no word.
 bool may_begin_sentence(std::string const& word);
-// A whole text: what ends in a word ends in a full stop. One word alone may be there to fill in, and keeps what it has;
-// figures and scripts without capitals do, too.
+// A whole text: what ends in a word or a figure ends in a full stop. One word alone or "Room 12" may be there to fill
+// in, and keeps what it has; scripts without capitals do, too.
 std::string end_text(std::string);
 
 }
