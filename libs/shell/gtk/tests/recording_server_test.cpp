@@ -51,6 +51,14 @@ namespace {
         EXPECT_EQ(fetch(quiet), "200 " + head + louder);
         EXPECT_EQ(fetch(quiet, "bytes=43-45"), "206 h" + louder.substr(0, 2));
         EXPECT_EQ(fetch(quiet, "bytes=45-46"), "206 " + louder.substr(1, 2));
+        // A long one goes in pieces.
+        std::string long_quiet = head, long_louder = "200 " + head;
+        for (int i = 0; i < 1'300'000; ++i) {
+            long_quiet += { '\x10', '\0' };
+            long_louder += { '\x80', '\x0c' };
+        }
+        write_file(folder / "long.wav", long_quiet).value();
+        EXPECT_TRUE(fetch(server.address(folder / "long.wav").value()) == long_louder);
         auto guessed = address;
         guessed[address.rfind('/') - 1] ^= 1;
         EXPECT_EQ(fetch(guessed), "404");
