@@ -135,7 +135,7 @@ struct Shell::State {
     std::vector<std::shared_ptr<Task>> endings;
     std::optional<int> exit_code;
     bool closed = false;
-    std::shared_ptr<TaskPool> pool = std::make_shared<TaskPool>("shell-task");
+    std::unique_ptr<TaskPool> pool = std::make_unique<TaskPool>("shell-task");
 
     std::atomic<bool> exiting = false;
     std::atomic<bool> restarts = false;
@@ -386,12 +386,12 @@ Registration Shell::after(Clock::duration delay, std::move_only_function<void()>
 
 bool Shell::spawn(std::move_only_function<void()>&& task)
 {
+    // With the lock, so that the pool's end, which waits for all tasks, never falls to who begins one.
     std::unique_lock lock { m_state->mutex };
-    auto const pool = m_state->pool;
-    lock.unlock();
-    if (!pool)
+    if (!m_state->pool)
         return true;
-    auto const started = pool->run(std::move(task));
+    auto const started = m_state->pool->run(std::move(task));
+    lock.unlock();
     if (!started)
         log_error(log_target, "Failed to start a task: {}", started.error().full_text());
     return started.has_value();
