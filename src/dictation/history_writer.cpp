@@ -64,7 +64,7 @@ private:
         auto written = begin_file();
         if (written)
             written = m_recording->file.append(*piece);
-        if (!written) {
+        if (!written && !m_cancelled.stop_requested()) {
             log_error(log_target, "The recording isn't on the disk yet: {}", written.error().full_text());
             m_is_growing = false; // The rest follows at the end, if there is room by then.
         }
@@ -86,7 +86,7 @@ private:
         auto written = begin_file();
         if (written)
             written = m_recording->file.finish(*recording.samples);
-        if (!written) {
+        if (!written && !m_cancelled.stop_requested()) {
             log_error(log_target, "{}", written.error().full_text());
             m_unsaved = Unsaved { std::move(written.error()), false };
             m_is_cut_off = m_recording && !m_recording->file.is_empty();
@@ -99,6 +99,11 @@ private:
     {
         if (m_recording)
             return {};
+        // Whoever cancels in this moment waits until the file can be deleted.
+        std::stop_callback const waits { m_cancelled, [this] { std::lock_guard const lock { m_begins }; } };
+        std::lock_guard const begins { m_begins };
+        if (m_cancelled.stop_requested())
+            return fail(Error::Kind::Cancelled, "cancelled");
         auto file = RecordingFile::begin(m_history->recordings_dir());
         if (!file)
             return std::unexpected(file.error());
@@ -196,6 +201,7 @@ private:
     std::stop_token const m_cancelled;
     Receiver<Message> m_messages;
 
+    std::mutex m_begins; // Held while the recording's file is made.
     std::optional<Recording> m_recording;
     bool m_is_growing = true;
     Clock::time_point m_sync_at = Clock::never; // Something was written since the last time.
