@@ -33,14 +33,16 @@ void GrowingSound::hear(std::span<float const> samples)
         m_n_well = n_places();
 }
 
-void GrowingSound::hear_well(std::span<float const> samples, ort::Graph::Threads threads)
+std::size_t GrowingSound::hear_well(std::span<float const> samples, ort::Graph::Threads threads)
 {
     if (samples.size() / hop < m_frames.n_frames)
         clear(); // It was cut.
-    if (samples.size() / hop == m_frames.n_frames && m_n_well == n_places())
-        return;
-    hear(samples, m_n_well - std::min(m_n_well, well_before), threads);
-    m_n_well = n_places();
+    auto const first = m_n_well - std::min(m_n_well, well_before);
+    if (samples.size() / hop != m_frames.n_frames || m_n_well != n_places()) {
+        hear(samples, first, threads);
+        m_n_well = n_places();
+    }
+    return first;
 }
 
 void GrowingSound::hear(std::span<float const> samples, std::size_t first, ort::Graph::Threads threads)

@@ -3,7 +3,6 @@
 #include "engine/speech/whisper/sentence.h"
 #include <algorithm>
 #include <chrono>
-#include <numeric>
 #include <utility>
 
 namespace ostrel::whisper {
@@ -26,19 +25,36 @@ namespace {
 
     // How much of a text says the same as a part of it that was written anew: the beginning that takes the fewest
     // changes.
-    std::size_t matching_end(std::span<int const> part, std::span<int const> text)
+    std::size_t matching_end(Tokens const& tokens, std::span<int const> part, std::span<int const> text)
     {
-        std::vector<std::size_t> changes(text.size() + 1);
-        std::iota(changes.begin(), changes.end(), 0u);
+        // Signs and moments come out differently more often than words.
+        auto const weight = [&](int token) { return tokens.is_sign(token) ? 1uz : 4uz; };
+        std::vector<std::size_t> weights, changes(1);
+        for (int const token : text) {
+            weights.push_back(weight(token));
+            changes.push_back(changes.back() + weights.back());
+        }
         for (int const token : part) {
-            auto diagonal = changes[0]++;
+            auto const left_out = weight(token);
+            auto diagonal = std::exchange(changes[0], changes[0] + left_out);
             for (std::size_t i = 0; i < text.size(); ++i) {
-                auto const exchanged = diagonal + (token != text[i]);
+                auto const exchanged = diagonal + (token == text[i] ? 0 : std::max(left_out, weights[i]));
                 diagonal = changes[i + 1];
-                changes[i + 1] = std::min({ exchanged, changes[i] + 1, changes[i + 1] + 1 });
+                changes[i + 1] = std::min({ exchanged, changes[i] + weights[i], changes[i + 1] + left_out });
             }
         }
         return static_cast<std::size_t>(std::ranges::min_element(changes) - changes.begin());
+    }
+
+    // The tokens of all sentences that end well before a place of 20 ms, up to the moment when the next one begins.
+    std::size_t sentences_before(Tokens const& tokens, std::size_t place, std::span<int const> text)
+    {
+        constexpr int well_before = 50;
+        auto const last = tokens.first_timestamp + static_cast<int>(place) - well_before;
+        for (auto n = text.size(); n > 1; --n)
+            if (text[n - 2] >= tokens.first_timestamp && text[n - 1] >= tokens.first_timestamp && text[n - 1] <= last)
+                return n;
+        return 0;
     }
 
 }
@@ -130,7 +146,7 @@ bool Live::write_in_one_go(std::size_t end)
     // A pause gives time to hear all of it afresh: the model understands a sentence better with those around it.
     if (!m_is_awaited)
         m_growing.clear();
-    m_growing.hear_well(sound, ort::Graph::Threads::All); // Somebody may be waiting for it.
+    auto const heard_from = m_growing.hear_well(sound, ort::Graph::Threads::All); // Somebody may be waiting for it.
     auto& whole = m_part.whole;
     if (m_final.empty()) { // So is the language.
         auto const earlier = std::exchange(
@@ -138,14 +154,19 @@ bool Live::write_in_one_go(std::size_t end)
         if (earlier.token != m_language.token)
             whole.clear();
     }
-    // It is likely to come out as it was written at the last pause, and heard since.
-    auto const newer = shown.subspan(matching_end(whole, shown));
+    // Sentences that aren't heard again stay as they were written at the last pause, if somebody waits. The rest is
+    // likely to come out as it was written then, and heard since.
+    auto const n_kept = m_is_awaited ? sentences_before(m_whisper.tokens(), heard_from, whole) : 0;
+    auto const newer = shown.subspan(matching_end(m_whisper.tokens(), whole, shown));
     whole.insert(whole.end(), newer.begin(), newer.end());
-    Whisper::Known known { seconds(end), m_language.token, m_before, {}, whole, {}, voice_in(sound).is_one_breath() };
+    auto const kept = std::span(whole).first(n_kept);
+    Whisper::Known known { seconds(end), m_language.token, m_before, kept, std::span(whole).subspan(n_kept), {},
+        voice_in(sound).is_one_breath() };
     auto written = m_whisper.write_well(m_growing.heard(), m_options, known);
+    written.tokens.insert(written.tokens.begin(), kept.begin(), kept.end());
     if (written.repeats_itself && m_before.size() > m_prompt.size()) {
         known.before = m_prompt;
-        known.likely = {};
+        known.settled = known.likely = {};
         if (auto other = m_whisper.write_well(m_growing.heard(), m_options, known); !other.repeats_itself)
             written = std::move(other);
     }
@@ -177,8 +198,8 @@ void Live::show(std::size_t n_committed)
     m_text.tentative = readable(m_shown.tentative());
 }
 
-// Somebody waits, and reads no live text. So the last words are written without another hearing, unless some are missing
-// then.
+// Somebody waits, and reads no live text. So the last words are written without another hearing, unless some are
+// missing then.
 void Live::write_what_was_said()
 {
     if (has_news() && !m_shown.text().empty() && m_language.is_sure) {
@@ -218,7 +239,7 @@ void Live::cut_part()
         end = quietest_around(m_sound.samples(), m_sound.size() - std::min(m_sound.size(), samples(2)), samples(2));
         write_in_one_go(end);
     }
-    leave_behind(end, m_part.whole, matching_end(m_part.whole, m_shown.text()));
+    leave_behind(end, m_part.whole, matching_end(m_whisper.tokens(), m_part.whole, m_shown.text()));
     // A new sentence needs no help, and text before it can make the model say one thing over and over.
     m_before = m_prompt;
 }

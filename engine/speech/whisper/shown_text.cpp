@@ -1,5 +1,4 @@
 #include "engine/speech/whisper/shown_text.h"
-#include <cctype>
 
 namespace ostrel::whisper {
 
@@ -10,13 +9,6 @@ namespace {
     constexpr std::size_t n_to_settle = 3; // that agree with the one before them
     constexpr std::size_t n_to_show = 5;   // after which a word is shown even if they don't agree on it
 
-}
-
-bool ShownText::is_sign(int token) const
-{
-    auto const text = m_tokens.text(std::span(&token, 1));
-    return text.starts_with("\xe3\x80") || text.starts_with("\xef\xbc") // Chinese and Japanese signs
-        || std::ranges::none_of(text, [](unsigned char c) { return std::isalnum(c) || c >= 128; });
 }
 
 // How far a text has the words of another one, whatever the signs and moments between them.
