@@ -26,7 +26,7 @@ public:
     // One press that needs no release: from the command line or a second start.
     void send_toggle(std::string binding_id);
 
-    // Ends the dictation that card and icon show, and a press that is still open.
+    // Ends what is being said now, or else the dictation that card and icon show.
     void cancel();
     // For the end of the program: what is being said, or was just said, stays as a recording, which the next start
     // shows in the history. Nothing begins any more.

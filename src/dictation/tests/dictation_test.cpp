@@ -143,6 +143,16 @@ namespace {
                     world.on_outcome = [&world] { cancel_current_operation(world.shell); };
                 },
                 { "typed" }, { "text (audio)" } },
+            { "a cancel of what is said meanwhile leaves the sentence before it",
+                [](DictationWorld& world) {
+                    world.engine.on_run = [&world](auto&) {
+                        world.press_key(true);
+                        world.wait_for_recordings(2);
+                        cancel_current_operation(world.shell);
+                        return StandInEngine::transcript("text");
+                    };
+                },
+                { "typed" }, { "text (audio)" } },
             { "the history is paused in mid-sentence",
                 [](DictationWorld& world) {
                     world.end_recording = [&world] {
