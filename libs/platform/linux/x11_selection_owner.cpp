@@ -12,7 +12,6 @@ using namespace std::chrono_literals;
 
 namespace {
 
-    constexpr std::size_t piece_size = 256 * 1024;
     constexpr auto hand_over_limit = 1s;
 
     std::string to_latin1(std::string_view text)
@@ -30,6 +29,7 @@ namespace {
 SelectionOwner::SelectionOwner(X11Connection connection)
     : m_connection(std::move(connection))
     , m_window(m_connection.create_window())
+    , m_piece_size(xcb_get_maximum_request_length(m_connection) * 4uz - sizeof(xcb_change_property_request_t) - 4)
     , m_owner_event(xcb_get_extension_data(m_connection, &xcb_xfixes_id)->first_event + XCB_XFIXES_SELECTION_NOTIFY)
     , m_targets(m_connection.atom("TARGETS"))
     , m_timestamp(m_connection.atom("TIMESTAMP"))
@@ -363,7 +363,7 @@ void SelectionOwner::give_data(
     std::shared_ptr<X11Loan> const& loan, xcb_window_t window, xcb_atom_t property, SelectionContent::Format format)
 {
     note_read(loan, window);
-    if (format.data.size() <= piece_size) {
+    if (format.data.size() <= m_piece_size) {
         write_property(window, property, format.type, format.bits, format.data);
         return;
     }
@@ -381,7 +381,7 @@ void SelectionOwner::send_piece(xcb_window_t window, xcb_atom_t property)
     if (transfer == m_transfers.end())
         return;
     note_read(transfer->loan, window);
-    auto const piece = std::string_view(transfer->data).substr(transfer->sent, piece_size);
+    auto const piece = std::string_view(transfer->data).substr(transfer->sent, m_piece_size);
     write_property(window, property, transfer->type, transfer->bits, piece);
     transfer->sent += piece.size();
     if (piece.empty()) // That was the end mark.

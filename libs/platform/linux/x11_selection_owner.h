@@ -119,6 +119,8 @@ private:
 
     X11Connection m_connection;
     xcb_window_t m_window;
+    // As much as a request holds. Wayland's compositors now and then lose what comes in a second piece.
+    std::size_t m_piece_size;
     int m_owner_event; // the number that it has on this server
     xcb_atom_t m_targets;
     xcb_atom_t m_timestamp;
