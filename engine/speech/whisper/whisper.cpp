@@ -382,8 +382,10 @@ bool Whisper::is_silence(Heard& heard, Written const& written, bool is_steady)
     auto const no_speech = std::exp(weights[index(m_tokens.no_speech)] - log_sum(weights));
     if (is_steady)
         return written.first_word < no_speech || written.log_probability < -1;
+    // Nobody invents so many words without saying them over and over.
+    bool const is_long = written.tokens.size() > 50 && !written.repeats_itself;
     return (may_be_invented && written.first_word < 0.3f * no_speech)
-        || (no_speech > 0.6f && (written.log_probability < -1 || written.first_word < 0.1f));
+        || (!is_long && no_speech > 0.6f && (written.log_probability < -1 || written.first_word < 0.1f));
 }
 
 Whisper::Written Whisper::write_well(Heard& heard, RunOptions const& options, Known const& known)
