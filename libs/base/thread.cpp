@@ -53,8 +53,6 @@ namespace {
     }
 }
 
-std::string const& current_thread_name() { return t_name; }
-
 Thread::Thread(Thread&& other) noexcept
     : m_handle(other.m_handle)
     , m_joinable(std::exchange(other.m_joinable, false))

@@ -42,9 +42,6 @@ private:
 Result<Thread> start_thread(
     std::string name, std::move_only_function<void(std::stop_token)> body, std::size_t stack_size = 0);
 
-// The full name of the calling thread: "main" for the first one.
-std::string const& current_thread_name();
-
 // Runs tasks on as many threads as there are tasks: one that blocks for hours never keeps another waiting.
 // Threads without work end after a while.
 class TaskPool {

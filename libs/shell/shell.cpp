@@ -115,8 +115,6 @@ struct Shell::State {
     using Task = std::move_only_function<void()>;
     using TimerKey = std::pair<Clock::time_point, std::uint64_t>;
 
-    std::thread::id const main_thread = std::this_thread::get_id();
-
     FileDescriptor wake { eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK) };
     FileDescriptor alarm { timerfd_create(CLOCK_BOOTTIME, TFD_CLOEXEC | TFD_NONBLOCK) };
     FileDescriptor work { epoll_create1(EPOLL_CLOEXEC) };
@@ -362,8 +360,6 @@ Registration Shell::watch_events(std::move_only_function<void(ShellEvent const&)
 }
 
 void Shell::post_to_main(std::move_only_function<void()> function) { m_state->enqueue(std::move(function)); }
-
-bool Shell::is_main_thread() const { return std::this_thread::get_id() == m_state->main_thread; }
 
 Registration Shell::after(Clock::duration delay, std::move_only_function<void()> function)
 {

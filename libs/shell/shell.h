@@ -77,7 +77,6 @@ public:
 
     // Runs it on the main thread. In order, never blocks.
     void post_to_main(std::move_only_function<void()>);
-    bool is_main_thread() const;
     // Runs it once on the main thread, `delay` from now. Undone as listen().
     Registration after(Clock::duration delay, std::move_only_function<void()>);
     // Runs it on a thread of the growing pool: it may block for hours. False if the system gives no thread for it: a
