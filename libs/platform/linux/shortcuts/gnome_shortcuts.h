@@ -16,7 +16,6 @@ public:
     using OnKeys = std::function<void(std::string const& id, DesktopShortcuts::Keys const&)>;
     // `on_keys` is told what the user changes in the desktop's settings.
     GnomeShortcuts(std::filesystem::path program, OnKeys on_keys);
-    ~GnomeShortcuts();
 
     // Whether this desktop is GNOME.
     static bool are_there();

@@ -75,8 +75,6 @@ SwayShortcuts::SwayShortcuts(OnPress on_press, OnKeys on_keys)
 
 SwayShortcuts::~SwayShortcuts()
 {
-    unbind(m_lasting);
-    unbind(m_momentary);
     if (m_source != 0)
         g_source_remove(m_source);
 }
