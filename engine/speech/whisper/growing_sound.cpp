@@ -42,7 +42,7 @@ std::size_t GrowingSound::hear_well(std::span<float const> samples, ort::Graph::
         hear(samples, first, threads);
         m_n_well = n_places();
     }
-    return first;
+    return first * 2 * hop;
 }
 
 void GrowingSound::hear(std::span<float const> samples, std::size_t first, ort::Graph::Threads threads)
