@@ -15,6 +15,7 @@
 #include "src/commands/page_services.h"
 #include "src/commands/tray_menu.h"
 #include "src/desktop/main_window.h"
+#include "src/desktop/overlay.h"
 #include "src/desktop/tray.h"
 #include "src/languages/system_languages.h"
 #include "src/start/environment.h"
@@ -56,6 +57,8 @@ namespace {
                 [&shell](std::string_view label) {
                     if (label == "main")
                         give_shortcuts_back(shell);
+                    else if (auto const overlay = shell.find<Overlay>())
+                        overlay->show_again();
                 },
             .allows_automation = is_env_truthy("TARVO_AUTOMATION"),
         });
@@ -74,6 +77,7 @@ void open_windows(Shell& shell)
                     log_info(log_target, "Theme changed to: {}", dark ? "Dark" : "Light");
                     request_tray_sync(shell);
                 },
+            .on_monitors = [&shell] { update_overlay_position(shell); },
         });
     shell.manage<Windows>(windows);
     shell.manage<Dialogs>(std::make_shared<GtkDialogs>(shell, windows->find("main")));

@@ -82,8 +82,7 @@ Result<> change_overlay_style_setting(Shell& shell, std::string name)
 {
     auto const style = named_value<&AppSettings::overlay_style, OverlayStyle::Minimal>(name);
     change<&AppSettings::overlay_style>(shell, style);
-    set_overlay_enabled(style != OverlayStyle::None);
-    update_overlay_position(shell);
+    set_overlay_enabled(shell, style != OverlayStyle::None);
     return {};
 }
 

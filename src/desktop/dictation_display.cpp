@@ -21,6 +21,7 @@ void DictationCard::begin(DictationState state, DictationCard* earlier)
         earlier->m_stage = Stage::Over;
     }
     m_stage = Stage::Shown;
+    m_has_live_text = state == DictationState::Streaming;
     show_now(state);
 }
 
@@ -43,18 +44,15 @@ void DictationCard::show_now(DictationState state)
     using enum OverlayMode;
     static constexpr OverlayMode cards[] = { Recording, Streaming, Transcribing, Processing };
     set_tray_state(m_shell, activity(state));
-    if (overlay_enabled())
-        show_recording_overlay(m_shell, cards[static_cast<int>(state)]);
+    show_recording_overlay(m_shell, cards[static_cast<int>(state)]);
 }
 
 void DictationCard::end(std::optional<Notice> const& problem)
 {
     std::lock_guard const lock { m_mutex };
     auto const was_shown = std::exchange(m_stage, Stage::Over) == Stage::Shown;
-    if (was_shown && problem)
-        show_overlay_notice(m_shell, *problem);
-    else if (was_shown)
-        hide_recording_overlay(m_shell);
+    if (was_shown)
+        hide_recording_overlay(m_shell, problem);
     if (problem)
         raise_notice(m_shell, *problem);
     if (was_shown)
@@ -73,10 +71,15 @@ bool DictationCard::is_shown() const
     return m_stage == Stage::Shown;
 }
 
+bool DictationCard::has_live_text() const
+{
+    std::lock_guard const lock { m_mutex };
+    return m_has_live_text;
+}
+
 void tell_user(Shell& shell, Notice const& notice)
 {
-    auto const is_for_card = notice.source == NoticeSource::Dictation || notice.source == NoticeSource::Reading;
-    if (is_for_card && !overlay_shows_dictation())
+    if (notice.source == NoticeSource::Dictation || notice.source == NoticeSource::Reading)
         show_overlay_notice(shell, notice);
     raise_notice(shell, notice);
 }

@@ -38,6 +38,8 @@ public:
     void clear_older_problem() const;
     // It has begun, and neither ended nor made way for a later one.
     bool is_shown() const;
+    // It began with live text, which stays in sight while the text is made.
+    bool has_live_text() const;
 
 private:
     void show_now(DictationState);
@@ -46,6 +48,7 @@ private:
     Clock::time_point const m_made_at = Clock::now();
     mutable std::mutex m_mutex;
     enum class Stage { Waiting, Shown, Over } m_stage = Stage::Waiting;
+    bool m_has_live_text = false;
 };
 
 // Any other problem. The card shows those of a dictation or of the reader, unless a dictation needs it.

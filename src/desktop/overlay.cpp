@@ -4,9 +4,7 @@
 #include "libs/base/text.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
-#include <limits>
 
 namespace sorvek {
 
@@ -19,25 +17,6 @@ namespace {
     constexpr auto notice_time = 4s;
     constexpr Clock::duration between_levels = 33ms;
 
-    std::atomic<bool> OVERLAY_ENABLED { false };
-    // A dictation that runs has the overlay, and its card shows live text. Each hide clears both, a notice the first.
-    std::atomic<bool> OVERLAY_ACTIVE { false };
-    std::atomic<bool> OVERLAY_LIVE { false };
-
-    // Everything below belongs to the main thread. Shows and hides from all threads meet in its queue, so that none can
-    // overtake another.
-    std::uint64_t OVERLAY_SHOW_COUNT = 0;
-    std::uint64_t OVERLAY_NOTICE_SHOW_COUNT = std::numeric_limits<std::uint64_t>::max(); // of the last notice
-    OverlayMode g_mode = OverlayMode::Recording;                                         // the last one shown
-    bool g_is_shown = false;
-    bool g_is_reading = false; // The reader wants its card.
-
-    bool shows_dictation()
-    {
-        using enum OverlayMode;
-        return g_is_shown && g_mode != Reading && g_mode != OverlayMode::Notice && g_mode != LiveNotice;
-    }
-
     std::shared_ptr<Windows> find_window(Shell& shell)
     {
         auto windows = shell.find<Windows>();
@@ -47,170 +26,152 @@ namespace {
         return std::ranges::find(labels, window) == labels.end() ? nullptr : windows;
     }
 
-    Result<Rectangle> find_bounds(Shell& shell, Windows const& windows)
+    void change(Shell& shell, std::move_only_function<void(OverlayState&)> how)
     {
-        auto const layout = windows.screen_layout();
-        auto const monitor = monitor_under_cursor(layout);
-        if (!monitor)
-            return fail("failed to determine the monitor containing the cursor");
-        auto const position = load_settings(shell).overlay_position;
-        auto const bounds = overlay_bounds(*monitor, layout.text_scale, g_mode, position);
-        log_debug(log_target, "windows overlay bounds: x={} y={} width={} height={} scale={} text_scale={}", bounds.x,
-            bounds.y, bounds.width, bounds.height, monitor->scale, layout.text_scale);
-        return bounds;
-    }
-
-    void show_now(Shell& shell, OverlayMode mode)
-    {
-        auto const windows = find_window(shell);
-        if (!windows)
-            return;
-        ++OVERLAY_SHOW_COUNT;
-        g_mode = mode;
-        g_is_shown = true;
-        auto const start = Clock::now();
-        auto const bounds = find_bounds(shell, *windows);
-        auto const found = Clock::now();
-        if (bounds)
-            windows->place(window, *bounds);
-        else
-            log_error(log_target, "Failed to place recording overlay: {}", bounds.error().full_text());
-        auto const placed = Clock::now();
-        windows->show(window);
-        auto const place_time = duration_text(placed - found); // Size and position are set in one step.
-        log_debug(log_target, "overlay '{}': set_size={} pos_calc={} set_pos={} show={}", enum_name(mode), place_time,
-            duration_text(found - start), place_time, duration_text(Clock::now() - placed));
-        shell.emit(show_overlay, mode);
-    }
-
-    // The page fades out first. A show that comes meanwhile keeps the window.
-    void hide_now(Shell& shell)
-    {
-        if (g_is_reading)
-            return show_now(shell, OverlayMode::Reading);
-        g_is_shown = false;
-        if (!find_window(shell))
-            return;
-        shell.emit(hide_overlay);
-        auto const hide = [&shell, shown = OVERLAY_SHOW_COUNT] {
-            if (OVERLAY_SHOW_COUNT != shown)
-                log_debug(log_target, "Skipping stale overlay hide: a newer session is showing the overlay");
-            else if (auto const windows = find_window(shell))
-                windows->hide(window);
-        };
-        shell.after(fade_out, hide).keep();
-    }
-
-    // Leaves alone what a dictation has said meanwhile that waits to be shown.
-    void hide_notice(Shell& shell)
-    {
-        if (OVERLAY_SHOW_COUNT != OVERLAY_NOTICE_SHOW_COUNT)
-            return;
-        if (!OVERLAY_ACTIVE)
-            OVERLAY_LIVE = false;
-        hide_now(shell);
+        if (auto const overlay = shell.find<Overlay>())
+            overlay->change(std::move(how));
     }
 }
 
-void set_overlay_enabled(bool enabled) { OVERLAY_ENABLED = enabled; }
-bool overlay_enabled() { return OVERLAY_ENABLED; }
-bool overlay_shows_dictation() { return OVERLAY_ACTIVE; }
-
-template<>
-Type const& type_of<OverlayMode>()
+void Overlay::change(std::move_only_function<void(OverlayState&)> how)
 {
-    using enum OverlayMode;
-    static constexpr EnumName names[] = {
-        { "recording", Recording },
-        { "streaming", Streaming, "Records, and shows live text." },
-        { "transcribing", Transcribing },
-        { "processing", Processing, "A language model rewrites the text." },
-        { "notice", Notice },
-        { "live_notice", LiveNotice, "In the larger card of live text." },
-        { "reading", Reading },
+    m_shell.post_to_main([this, how = std::move(how)]() mutable {
+        how(m_state);
+        follow();
+    });
+}
+
+void Overlay::follow()
+{
+    auto const card = m_state.card();
+    if (card == m_shown)
+        return;
+    m_shown = card;
+    m_shows_dictation = card && !card->notice && card->mode != OverlayMode::Reading;
+    if (!card)
+        return hide();
+    show();
+    if (!card->notice)
+        return;
+    auto const end_notice = [this, card] {
+        if (m_shown != card)
+            return;
+        m_state.end_notice();
+        follow();
     };
-    static constexpr Type type = enumeration<OverlayMode>("OverlayMode", "What the overlay shows.", names);
-    return type;
+    m_shell.after(notice_time, end_notice).keep();
 }
 
-void show_recording_overlay(Shell& shell, OverlayMode mode)
+void Overlay::show()
 {
-    OVERLAY_ACTIVE = true;
-    OVERLAY_LIVE = mode == OverlayMode::Streaming;
-    shell.post_to_main([&shell, mode] { show_now(shell, mode); });
+    auto const windows = find_window(m_shell);
+    if (!windows || !m_shown)
+        return;
+    ++m_show_count;
+    auto const start = Clock::now();
+    auto const bounds = find_bounds(*windows);
+    auto const found = Clock::now();
+    if (bounds)
+        windows->place(window, *bounds);
+    else
+        log_error(log_target, "Failed to place recording overlay: {}", bounds.error().full_text());
+    auto const placed = Clock::now();
+    windows->show(window);
+    auto const place_time = duration_text(placed - found); // Size and position are set in one step.
+    log_debug(log_target, "overlay '{}': set_size={} pos_calc={} set_pos={} show={}", enum_name(m_shown->mode),
+        place_time, duration_text(found - start), place_time, duration_text(Clock::now() - placed));
+    if (m_shown->notice)
+        m_shell.emit_to(window, overlay_notice, *m_shown->notice);
+    m_shell.emit(show_overlay, m_shown->mode);
 }
 
-void show_reader_card(Shell& shell)
+// The page fades out first. A show that comes meanwhile keeps the window.
+void Overlay::hide()
 {
-    shell.post_to_main([&shell] {
-        g_is_reading = true;
-        if (!shows_dictation())
-            show_now(shell, OverlayMode::Reading);
-    });
+    if (!find_window(m_shell))
+        return;
+    m_shell.emit(hide_overlay);
+    auto const hide_window = [this, shown = m_show_count] {
+        if (m_show_count != shown)
+            log_debug(log_target, "Skipping stale overlay hide: a newer session is showing the overlay");
+        else if (auto const windows = find_window(m_shell))
+            windows->hide(window);
+    };
+    m_shell.after(fade_out, hide_window).keep();
 }
 
-void hide_reader_card(Shell& shell)
+Result<Rectangle> Overlay::find_bounds(Windows const& windows) const
 {
-    shell.post_to_main([&shell] {
-        g_is_reading = false;
-        if (g_mode == OverlayMode::Reading)
-            hide_now(shell);
-    });
+    auto const layout = windows.screen_layout();
+    auto const monitor = monitor_under_cursor(layout);
+    if (!monitor)
+        return fail("failed to determine the monitor containing the cursor");
+    auto const position = load_settings(m_shell).overlay_position;
+    auto const bounds = overlay_bounds(*monitor, layout.text_scale, m_shown->mode, position);
+    log_debug(log_target, "windows overlay bounds: x={} y={} width={} height={} scale={} text_scale={}", bounds.x,
+        bounds.y, bounds.width, bounds.height, monitor->scale, layout.text_scale);
+    return bounds;
 }
 
-void hide_recording_overlay(Shell& shell)
+void Overlay::place_again()
 {
-    OVERLAY_ACTIVE = false;
-    OVERLAY_LIVE = false;
-    shell.post_to_main([&shell] { hide_now(shell); });
-}
-
-void update_overlay_position(Shell& shell)
-{
-    shell.post_to_main([&shell] {
-        auto const windows = find_window(shell);
-        if (!windows)
+    m_shell.post_to_main([this] {
+        auto const windows = find_window(m_shell);
+        if (!windows || !m_shown) // The next show places it.
             return;
-        if (auto const bounds = find_bounds(shell, *windows))
+        if (auto const bounds = find_bounds(*windows))
             windows->place(window, *bounds);
         else
             log_error(log_target, "Failed to update recording overlay position: {}", bounds.error().full_text());
     });
 }
 
-void show_overlay_notice(Shell& shell, Notice const& notice)
+void Overlay::show_again()
 {
-    if (!OVERLAY_ENABLED)
-        return hide_recording_overlay(shell);
-    OVERLAY_ACTIVE = false;
-    auto const mode = OVERLAY_LIVE ? OverlayMode::LiveNotice : OverlayMode::Notice;
-    shell.post_to_main([&shell, mode, notice] {
-        shell.emit_to(window, overlay_notice, notice);
-        show_now(shell, mode);
-        OVERLAY_NOTICE_SHOW_COUNT = OVERLAY_SHOW_COUNT;
-        auto const hide = [&shell, shown = OVERLAY_SHOW_COUNT] {
-            if (OVERLAY_SHOW_COUNT == shown)
-                hide_notice(shell);
-        };
-        shell.after(notice_time, hide).keep();
-    });
+    m_shell.post_to_main([this] { show(); });
 }
 
-void dismiss_overlay_notice(Shell& shell)
+void Overlay::show_levels(std::span<float const> levels)
 {
-    shell.post_to_main([&shell] { hide_notice(shell); });
-}
-
-void emit_mic_level(Shell& shell, std::span<float const> levels)
-{
-    static std::atomic<Clock::duration> last_emit {};
-    if (!OVERLAY_ENABLED)
+    if (!m_shows_dictation)
         return;
     auto const now = Clock::now().time_since_epoch();
-    if (now - last_emit.load() < between_levels)
+    if (now - m_levels_shown_at.load() < between_levels)
         return;
-    last_emit = now;
-    shell.emit_to(window, mic_level, { levels.begin(), levels.end() });
+    m_levels_shown_at = now;
+    m_shell.emit_to(window, mic_level, { levels.begin(), levels.end() });
+}
+
+void set_overlay_enabled(Shell& shell, bool enabled)
+{
+    change(shell, [enabled](OverlayState& state) { state.set_enabled(enabled); });
+}
+
+void show_recording_overlay(Shell& shell, OverlayMode mode)
+{
+    change(shell, [mode](OverlayState& state) { state.show_dictation(mode); });
+}
+
+void hide_recording_overlay(Shell& shell, std::optional<Notice> problem)
+{
+    change(shell, [problem = std::move(problem)](OverlayState& state) { state.end_dictation(problem); });
+}
+
+void show_reader_card(Shell& shell) { change(shell, &OverlayState::show_reader); }
+
+void hide_reader_card(Shell& shell) { change(shell, &OverlayState::end_reader); }
+
+void show_overlay_notice(Shell& shell, Notice notice)
+{
+    change(shell, [notice = std::move(notice)](OverlayState& state) { state.show_notice(notice); });
+}
+
+void dismiss_overlay_notice(Shell& shell) { change(shell, &OverlayState::end_notice); }
+
+void update_overlay_position(Shell& shell)
+{
+    if (auto const overlay = shell.find<Overlay>())
+        overlay->place_again();
 }
 
 std::optional<Monitor> monitor_under_cursor(ScreenLayout const& screen)

@@ -183,6 +183,7 @@ void Dictation::abandon()
 
 void Dictation::discard()
 {
+    m_card->end(); // After an exception, nothing else has.
     m_cancel_key.undo();
     m_keeps_screen_on.undo();
     m_keeps_model.undo();

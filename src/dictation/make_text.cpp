@@ -22,8 +22,8 @@ namespace {
             : m_services(services)
             , m_shell(services.shell)
             , m_dictation(std::move(dictation))
-            , m_has_live_card(load_settings(m_shell).overlay_style == OverlayStyle::Live && m_dictation.live
-                  && m_dictation.live->shows_live_text())
+            , m_has_live_card(
+                  m_dictation.card->has_live_text() && m_dictation.live && m_dictation.live->shows_live_text())
         {
         }
         ~TextMaker() { m_dictation.card->end(); } // Also after an exception, when nothing else has.

@@ -4,7 +4,6 @@
 #include "libs/base/speech.h"
 #include "libs/base/text.h"
 #include "libs/platform/focused_application.h"
-#include "src/desktop/overlay.h"
 #include "src/dictation/dictation_events.h"
 #include "src/reader/reader.h"
 #include "src/recording/audio_feedback.h"
@@ -72,7 +71,7 @@ void SpeechRecorder::invite()
             return;
         }
         log_debug(log_target, "Microphone is receiving samples; recording is ready");
-        if (overlay_enabled())
+        if (load_settings(shell).overlay_style != OverlayStyle::None)
             shell.emit_to("recording_overlay", recording_ready);
         if (!has_spoken.stop_requested())
             play_feedback(shell, FeedbackSound::Start);

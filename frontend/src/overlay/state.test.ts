@@ -30,6 +30,7 @@ const cases: [name: string, events: OverlayEvent[], expected: Partial<OverlaySta
     { phase: "listening", workKind: "transcribing", elapsed: 0, ready: false, text: { committed: "", tentative: "" }, session: 2 }],
   ["the next step of a dictation keeps its text", [show("streaming"), read(1), hear("a"), show("transcribing"), read(2)], { text: { committed: "a", tentative: "" } }],
   ["the timer restarts with the microphone", [show("streaming"), read(1), second, second, ready, second], { elapsed: 1 }],
+  ["levels say as much as the news that the microphone is ready", [show("recording"), read(1), { type: "levels", levels: [1] }], { ready: true }],
   ["a hidden card keeps its notice while it fades", [notify, show("notice"), read(1), hide], { visible: false, notice: silent }],
   ["and then forgets it", [notify, show("notice"), read(1), hide, timeUp(2)], { notice: undefined }],
   ["a quick next show keeps what it shows", [show("streaming"), read(1), hide, notify, show("live_notice"), hear("new"), timeUp(2), read(3)],

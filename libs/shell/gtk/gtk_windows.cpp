@@ -55,6 +55,8 @@ GtkWindows::GtkWindows(Shell& shell, WebContext& context, std::filesystem::path 
     open_overlay();
     auto const on_composited = [](GdkScreen*, void* data) { static_cast<GtkWindows*>(data)->apply_theme(); };
     m_subscriptions.push_back(subscribe(gdk_screen_get_default(), "composited-changed", +on_composited, this));
+    auto const on_monitors = [](GdkScreen*, void* data) { static_cast<GtkWindows*>(data)->m_handlers.on_monitors(); };
+    m_subscriptions.push_back(subscribe(gdk_screen_get_default(), "monitors-changed", +on_monitors, this));
     apply_theme();
     find_page(main_label)->when_ready([this] {
         // Not at once: both pages run in one process, and the main window is still to be painted.

@@ -16,6 +16,7 @@ public:
     struct Handlers {
         std::function<void(std::string_view label)> on_close; // The user wants to close a window.
         std::function<void(bool dark)> on_desktop_theme;
+        std::function<void()> on_monitors; // One has come or gone, or stands elsewhere.
     };
     // Begins to fetch the main window's page. The overlay's follows soon after, or when it is first shown.
     // Both references must outlive it.

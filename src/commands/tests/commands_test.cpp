@@ -1,5 +1,6 @@
 #include "libs/base/log_targets.h"
 #include "libs/platform/fake/user_folders.h"
+#include "libs/shell/fake/desktop.h"
 #include "src/commands/audio.h"
 #include "src/commands/command_table.h"
 #include "src/commands/history.h"
@@ -115,7 +116,16 @@ TEST_F(Commands, ChangeSettings)
         EXPECT_EQ(stored(c.setting), c.stored) << c.command << c.arguments;
     }
     EXPECT_EQ(FILE_LOG_LEVEL, 2);
-    EXPECT_TRUE(overlay_enabled());
+}
+
+TEST_F(Commands, HideTheCardFromWhoWantsNone)
+{
+    shell.manage<Windows>(std::make_shared<FakeWindows>());
+    shell.manage(std::make_shared<Overlay>(shell, true));
+    show_recording_overlay(shell, OverlayMode::Recording);
+    auto seen = call("change_overlay_style_setting", R"({"style":"none"})");
+    seen += call("change_overlay_position_setting", R"({"position":"top"})"); // It comes after what the first one does.
+    EXPECT_NE(seen.find(R"(show-overlay "recording", hide-overlay null)"), seen.npos) << seen;
 }
 
 TEST_F(Commands, EditPostProcessing)

@@ -45,13 +45,67 @@ TEST(Overlay, StandsOnTheMonitorUnderTheCursor)
     EXPECT_FALSE(monitor_under_cursor({}));
 }
 
+// One event after the other, and what the card shows then.
+TEST(Overlay, ShowsWhatCountsMost)
+{
+    struct Step {
+        char const* event;
+        char const* card;
+    };
+    struct Case {
+        char const* name;
+        std::vector<Step> steps;
+    };
+    Case const cases[] = {
+        { "a dictation", { { "record", "recording" }, { "work", "transcribing" }, { "end", "" } } },
+        { "its problem", { { "record", "recording" }, { "fail", "notice" }, { "4 s", "" } } },
+        { "beside its live text", { { "stream", "streaming" }, { "fail", "live_notice" }, { "tell", "live_notice" } } },
+        { "which is gone after that",
+            { { "stream", "streaming" }, { "fail", "live_notice" }, { "read", "reading" }, { "tell", "notice" },
+                { "4 s", "reading" } } },
+        { "the next dictation ends a notice for good",
+            { { "fail", "" }, { "tell", "notice" }, { "record", "recording" }, { "end", "" } } },
+        { "other notices leave a dictation alone",
+            { { "record", "recording" }, { "tell", "recording" }, { "4 s", "recording" }, { "end", "" } } },
+        { "the reader makes way, and comes back",
+            { { "work", "transcribing" }, { "read", "transcribing" }, { "fail", "notice" }, { "4 s", "reading" },
+                { "record", "recording" }, { "end reading", "recording" }, { "end", "" } } },
+        { "who reads something has seen the notice", { { "tell", "notice" }, { "read", "reading" } } },
+        { "who wants none has the reader's alone",
+            { { "record", "recording" }, { "none", "" }, { "fail", "" }, { "read", "reading" }, { "tell", "reading" },
+                { "record", "reading" }, { "some", "recording" } } },
+        { "a notice that nobody wanted doesn't come later", { { "tell", "notice" }, { "none", "" }, { "some", "" } } },
+    };
+    for (auto const& c : cases) {
+        OverlayState state { true };
+        std::map<std::string_view, std::function<void()>> const events {
+            { "record", [&] { state.show_dictation(OverlayMode::Recording); } },
+            { "stream", [&] { state.show_dictation(OverlayMode::Streaming); } },
+            { "work", [&] { state.show_dictation(OverlayMode::Transcribing); } },
+            { "end", [&] { state.end_dictation(); } },
+            { "fail", [&] { state.end_dictation(Notice {}); } },
+            { "tell", [&] { state.show_notice({}); } },
+            { "4 s", [&] { state.end_notice(); } },
+            { "read", [&] { state.show_reader(); } },
+            { "end reading", [&] { state.end_reader(); } },
+            { "none", [&] { state.set_enabled(false); } },
+            { "some", [&] { state.set_enabled(true); } },
+        };
+        for (auto const& step : c.steps) {
+            events.at(step.event)();
+            auto const card = state.card();
+            EXPECT_EQ(card ? enum_name(card->mode) : "", step.card) << c.name << ", " << step.event;
+        }
+    }
+}
+
 class OverlayWindow : public testing::Test {
 protected:
     OverlayWindow()
     {
-        set_overlay_enabled(true);
         shell.manage(fake_settings_store());
         shell.manage<Windows>(windows);
+        shell.manage(overlay);
     }
     // The events for pages until `time` after the first turn, however long a busy machine takes for that one.
     std::vector<std::string> run(Clock::duration time, std::move_only_function<void()> setup)
@@ -70,6 +124,7 @@ protected:
 
     std::shared_ptr<FakeWindows> windows = std::make_shared<FakeWindows>();
     Shell shell;
+    std::shared_ptr<Overlay> overlay = std::make_shared<Overlay>(shell, true);
 };
 
 TEST_F(OverlayWindow, StaysForWhoeverShowsItLast)
@@ -77,16 +132,21 @@ TEST_F(OverlayWindow, StaysForWhoeverShowsItLast)
     Notice const notice { NoticeCode::NoMicrophone, NoticeLevel::Error, NoticeSource::Dictation, {} };
     EXPECT_THAT(run(400ms,
                     [&] {
-                        show_recording_overlay(shell, OverlayMode::Recording);
+                        show_recording_overlay(shell, OverlayMode::Streaming);
                         hide_recording_overlay(shell);
                         show_recording_overlay(shell, OverlayMode::Streaming);
-                        show_overlay_notice(shell, notice);
-                        show_recording_overlay(shell, OverlayMode::Streaming);
+                        show_recording_overlay(shell, OverlayMode::Streaming); // the next one's
+                        hide_recording_overlay(shell, notice);
+                        show_overlay_notice(shell, notice); // has its own four seconds
                         dismiss_overlay_notice(shell);
+                        dismiss_overlay_notice(shell);
+                        show_recording_overlay(shell, OverlayMode::Recording);
                     }),
-        testing::ElementsAre(R"(show-overlay "recording")", "hide-overlay null", R"(show-overlay "streaming")",
+        testing::ElementsAre(R"(show-overlay "streaming")", "hide-overlay null", R"(show-overlay "streaming")",
+            R"(show-overlay "streaming")",
             R"(overlay-notice {"code":"NoMicrophone","level":"error","source":"dictation","detail":null,"reason":null})",
-            R"(show-overlay "live_notice")", R"(show-overlay "streaming")"));
+            R"(show-overlay "live_notice")", testing::StartsWith("overlay-notice"), R"(show-overlay "live_notice")",
+            "hide-overlay null", R"(show-overlay "recording")"));
     EXPECT_TRUE(is_visible());
 
     // The last show may still wait in the queue when another thread hides it.
@@ -95,6 +155,24 @@ TEST_F(OverlayWindow, StaysForWhoeverShowsItLast)
         std::jthread { [&] { hide_recording_overlay(shell); } };
     });
     EXPECT_FALSE(is_visible());
+}
+
+TEST_F(OverlayWindow, FollowsMonitorsAndStartsOfItsPage)
+{
+    auto const change_monitor = [&] {
+        windows->layout.monitors = { { .area = { 0, 0, 1280, 720 } } };
+        overlay->place_again();
+        overlay->show_again();
+    };
+    EXPECT_THAT(run(20ms, change_monitor), testing::IsEmpty());
+    EXPECT_FALSE(is_visible());
+    EXPECT_THAT(run(20ms,
+                    [&] {
+                        show_reader_card(shell);
+                        shell.post_to_main(change_monitor);
+                    }),
+        testing::ElementsAre(R"(show-overlay "reading")", R"(show-overlay "reading")"));
+    EXPECT_EQ(windows->overlay_place, (Rectangle { 420, 580, 440, 100 }));
 }
 
 // The dictation's own end says what became of it.
@@ -129,35 +207,19 @@ TEST_F(OverlayWindow, BelongsToTheDictationThatBeganLast)
         testing::ElementsAre("hide-overlay null", testing::StartsWith("overlay-notice"), R"(show-overlay "notice")"));
 }
 
-TEST_F(OverlayWindow, GivesTheReaderItsCardBack)
-{
-    DictationCard card { shell };
-    EXPECT_THAT(run(20ms,
-                    [&] {
-                        card.begin(DictationState::Transcribing);
-                        show_reader_card(shell);
-                        card.end();
-                        DictationCard { shell }.begin(DictationState::Recording);
-                        hide_reader_card(shell);
-                    }),
-        testing::ElementsAre(
-            R"(show-overlay "transcribing")", R"(show-overlay "reading")", R"(show-overlay "recording")"));
-    EXPECT_TRUE(is_visible());
-}
-
-TEST_F(OverlayWindow, ShowsNeitherNoticesNorLevelsToWhoWantsNone)
+TEST_F(OverlayWindow, HearsLevelsWhileADictationHasIt)
 {
     std::vector const levels { 0.5f, std::numeric_limits<float>::quiet_NaN() };
-    auto const ask = [&] {
-        emit_mic_level(shell, levels);
-        emit_mic_level(shell, levels); // too soon for another frame
-        show_overlay_notice(shell, {});
-    };
-    EXPECT_THAT(run(20ms, ask), testing::Contains("mic-level [0.5,null]").Times(1));
-    EXPECT_TRUE(is_visible());
-    set_overlay_enabled(false);
-    EXPECT_THAT(run(400ms, ask), testing::ElementsAre("hide-overlay null"));
-    EXPECT_FALSE(is_visible());
+    EXPECT_THAT(run(20ms,
+                    [&] {
+                        overlay->show_levels(levels);
+                        show_recording_overlay(shell, OverlayMode::Recording);
+                        shell.post_to_main([&] {
+                            overlay->show_levels(levels);
+                            overlay->show_levels(levels); // too soon for another frame
+                        });
+                    }),
+        testing::ElementsAre(R"(show-overlay "recording")", "mic-level [0.5,null]"));
 }
 
 }
