@@ -12,8 +12,7 @@ export function LiveText({ text: { committed, tentative }, remark, caret }: Live
   useLayoutEffect(() => {
     const { scrollHeight, clientHeight } = box.current!;
     setOverflowing(scrollHeight > clientHeight + 1);
-    if (remark) box.current!.scrollTop = 0;
-    else if (followsEnd.current && (committed || tentative)) box.current!.scrollTop = scrollHeight;
+    if (followsEnd.current && (committed || tentative)) box.current!.scrollTop = scrollHeight;
   }, [committed, tentative, remark]);
 
   const onScroll = () => {
