@@ -97,7 +97,7 @@ namespace {
         std::optional<std::string> marked_text() override
         {
             auto const is_offered
-                = call([](SelectionOwner& owner) { return owner.focused_program_owns(X11Place::MarkedText); });
+                = call([](SelectionOwner& owner) { return owner.focused_program_owns(PastePlace::MarkedText); });
             if (!is_offered.value_or(false))
                 return {};
             Waiting const waiting { *this };
@@ -107,11 +107,12 @@ namespace {
         Result<std::optional<std::string>> copied_text(std::move_only_function<Result<>()> press_copy) override
         {
             Waiting const waiting { *this };
-            auto const before = save(X11Place::Clipboard);
+            auto const before = save(PastePlace::Clipboard);
             if (auto const pressed = press_copy(); !pressed)
                 return std::unexpected(pressed.error());
-            auto const sequence
-                = [&] { return call([](SelectionOwner& owner) { return owner.known(X11Place::Clipboard).sequence; }); };
+            auto const sequence = [&] {
+                return call([](SelectionOwner& owner) { return owner.known(PastePlace::Clipboard).sequence; });
+            };
             auto now = sequence();
             for (auto const until = Clock::in(copy_limit); now == before.sequence && Clock::now() < until;
                  now = sequence())
@@ -121,7 +122,7 @@ namespace {
             auto text = read_selected_text(m_reading, m_reading.atom("CLIPBOARD"));
             // Lent and put back, so that what somebody copies at this moment stays.
             auto const loan = std::make_shared<X11Loan>(Readers::All);
-            loan->saved = { { X11Place::Clipboard, *now, before.content } };
+            loan->saved = { { PastePlace::Clipboard, *now, before.content } };
             call([&](SelectionOwner& owner) {
                 if (owner.lend(loan, text_content("")))
                     owner.put_back(loan);
@@ -313,12 +314,12 @@ namespace {
         // These read what is there with the lock held, and only if it isn't ours and has changed since the last time.
         std::vector<X11Loan::Saved> save(PasteSource source)
         {
-            std::vector<X11Loan::Saved> result { save(X11Place::Clipboard) };
+            std::vector<X11Loan::Saved> result { save(PastePlace::Clipboard) };
             if (source == PasteSource::ClipboardAndSelection)
-                result.push_back(save(X11Place::MarkedText));
+                result.push_back(save(PastePlace::MarkedText));
             return result;
         }
-        X11Loan::Saved save(X11Place place)
+        X11Loan::Saved save(PastePlace place)
         {
             auto known
                 = call([&](SelectionOwner& owner) { return owner.known(place); }).value_or(SelectionOwner::Known {});
@@ -330,7 +331,7 @@ namespace {
                 m_saved.erase(saved);
             }
             auto const name
-                = place == X11Place::Clipboard ? m_reading.atom("CLIPBOARD") : xcb_atom_t { XCB_ATOM_PRIMARY };
+                = place == PastePlace::Clipboard ? m_reading.atom("CLIPBOARD") : xcb_atom_t { XCB_ATOM_PRIMARY };
             auto content = std::make_shared<SelectionContent const>(
                 read_selection(m_reading, name, [this] { return m_waiting > 0; }));
             return m_saved.emplace_back(place, known.sequence, std::move(content));

@@ -1,7 +1,7 @@
 #pragma once
+#include "libs/platform/linux/clipboard_content.h"
 #include "libs/platform/linux/x11.h"
 
-#include <array>
 #include <cstdint>
 #include <functional>
 #include <optional>
@@ -30,16 +30,5 @@ SelectionContent read_selection(X11Connection&, xcb_atom_t selection, std::funct
 
 // The same for plain text alone, with somebody who waits.
 std::optional<std::string> read_selected_text(X11Connection&, xcb_atom_t selection);
-
-// The names of plain text, the best first. Only the last one isn't UTF-8 but Latin-1.
-inline constexpr std::array<std::string_view, 4> text_formats {
-    "UTF8_STRING",
-    "text/plain;charset=utf-8",
-    "text/plain",
-    "STRING",
-};
-// Which of the formats that a program offers are worth reading, plain text first. Many offer the same picture in ten of
-// them: one without loss is enough.
-std::vector<std::string> choose_formats(std::vector<std::string> offered);
 
 }
