@@ -77,8 +77,8 @@ public:
     // within 0.7 s. Not for terminals: the keys would go to the program that runs in them.
     virtual Result<std::optional<std::string>> copied_text(std::move_only_function<Result<>()> press_copy) = 0;
 
-    // At the program's end: what it has put there would go with it, so the desktop gets it, if it keeps such things.
-    // Blocks for 1 s at most.
+    // At the program's end: what it has put there would go with it, so somebody else gets it, if there is anybody who
+    // keeps such things. Secrets go. Blocks for 1 s at most.
     virtual void hand_over() = 0;
 };
 

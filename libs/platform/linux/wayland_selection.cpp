@@ -71,7 +71,6 @@ struct WaylandSelection::Offer {
 struct WaylandSelection::Source {
     Content content;
     OnRead on_read;
-    bool is_there = true;
 };
 
 Result<std::unique_ptr<WaylandSelection>> WaylandSelection::open()
@@ -80,8 +79,11 @@ Result<std::unique_ptr<WaylandSelection>> WaylandSelection::open()
     if (!selection->connect())
         return fail(Error::Kind::Unavailable, "this desktop lets no program manage its clipboard");
     // Nothing here outlives it: see the destructor.
-    auto thread = start_thread("wayland-clipboard", [display = selection->m_display](std::stop_token const&) {
-        while (wl_display_dispatch(display) >= 0) { }
+    auto thread = start_thread("wayland-clipboard", [&self = *selection](std::stop_token const&) {
+        while (wl_display_dispatch(self.m_display) >= 0) { }
+        std::lock_guard const lock { self.m_mutex };
+        self.m_is_closed = true;
+        self.m_changed.notify_all();
     });
     if (!thread)
         return std::unexpected(thread.error());
@@ -167,9 +169,8 @@ WaylandSelection::Content WaylandSelection::read(PastePlace place, std::function
     std::shared_ptr<Offer> offer;
     {
         std::lock_guard const lock { m_mutex };
-        if (auto const& own = at(place).own;
-            own && own->is_there) // Asked for through the compositor, it would pass for
-            return own->content;  // pasted.
+        if (auto const& own = at(place).own) // Asked for through the compositor, it would pass for pasted.
+            return own->content;
         offer = at(place).offer;
     }
     if (offer && offer->content)
@@ -184,6 +185,8 @@ WaylandSelection::Content WaylandSelection::read(PastePlace place, std::function
             else if (data)
                 content.emplace(format, std::move(*data));
         }
+        if (std::ranges::find(offer->formats, secret_mark) != offer->formats.end())
+            content.emplace(secret_mark, "secret"); // It stays one, however slow its owner is to say so.
     }
     auto result = std::make_shared<Formats const>(std::move(content));
     if (offer)
@@ -226,9 +229,24 @@ std::optional<std::string> WaylandSelection::read(
     return {};
 }
 
-std::shared_ptr<WaylandSelection::Source const> WaylandSelection::put(PastePlace place, Content content, OnRead on_read)
+void WaylandSelection::put(PastePlace place, Content content)
 {
     std::lock_guard const lock { m_mutex };
+    put_with_lock(place, std::move(content), {});
+}
+
+bool WaylandSelection::replace(PastePlace place, Content const& old, Content content, OnRead on_read)
+{
+    std::lock_guard const lock { m_mutex };
+    auto const& [offer, sequence, own] = at(place);
+    auto const is_unchanged = own ? own->content == old : offer ? offer->content == old : old->empty();
+    if (is_unchanged)
+        put_with_lock(place, std::move(content), std::move(on_read));
+    return is_unchanged;
+}
+
+void WaylandSelection::put_with_lock(PastePlace place, Content content, OnRead on_read)
+{
     auto* const handle = content->empty() ? nullptr : zwlr_data_control_manager_v1_create_data_source(m_manager);
     auto source = std::make_shared<Source>(std::move(content), std::move(on_read));
     if (handle) {
@@ -250,7 +268,6 @@ std::shared_ptr<WaylandSelection::Source const> WaylandSelection::put(PastePlace
     (place == PastePlace::Clipboard ? zwlr_data_control_device_v1_set_selection
                                     : zwlr_data_control_device_v1_set_primary_selection)(m_device, handle);
     wl_display_flush(m_display);
-    return source;
 }
 
 void WaylandSelection::send(zwlr_data_control_source_v1* handle, std::string const& format, FileDescriptor file)
@@ -277,15 +294,25 @@ void WaylandSelection::send(zwlr_data_control_source_v1* handle, std::string con
 void WaylandSelection::forget(zwlr_data_control_source_v1* handle)
 {
     std::lock_guard const lock { m_mutex };
-    m_sources.at(handle)->is_there = false;
-    m_sources.erase(handle);
+    auto const source = m_sources.extract(handle).mapped();
+    for (auto& place : m_places)
+        if (place.own == source)
+            place.own = nullptr;
     zwlr_data_control_source_v1_destroy(handle);
+    m_changed.notify_all();
 }
 
-bool WaylandSelection::is_there(Source const& source)
+WaylandSelection::Content WaylandSelection::own(PastePlace place)
 {
     std::lock_guard const lock { m_mutex };
-    return source.is_there;
+    auto const& own = at(place).own;
+    return own ? own->content : nullptr;
+}
+
+void WaylandSelection::wait_until_replaced(PastePlace place)
+{
+    std::unique_lock lock { m_mutex };
+    m_changed.wait(lock, [&] { return m_is_closed || !at(place).own; });
 }
 
 std::uint64_t WaylandSelection::sequence(PastePlace place)

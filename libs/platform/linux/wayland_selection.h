@@ -34,8 +34,6 @@ public:
     // called once the program has read all, on another thread and perhaps after this object's end. It may be empty.
     using WhenRead = std::move_only_function<void()>;
     using OnRead = std::function<WhenRead(std::string const& format, FileDescriptor const& pipe)>;
-    // What this program has put in a place.
-    struct Source;
 
     // Fails with Unavailable where the compositor doesn't know that protocol.
     static Result<std::unique_ptr<WaylandSelection>> open();
@@ -43,9 +41,14 @@ public:
 
     // Whoever has copied it hands it out, but only once. What isn't there in time is left out: see OwnerPatience.
     Content read(PastePlace, std::function<bool()> somebody_waits);
-    // Until somebody else copies. The program's end takes it away.
-    std::shared_ptr<Source const> put(PastePlace, Content, OnRead = {});
-    bool is_there(Source const&);
+    // Until somebody else copies. This object's end takes it away.
+    void put(PastePlace, Content);
+    // In place of what read() has given, or what was put there. False if somebody has copied since: then that stays.
+    bool replace(PastePlace, Content const& old, Content, OnRead = {});
+    // What was put there. Null once somebody else has copied.
+    Content own(PastePlace);
+    // Waits for that, or for the session's end.
+    void wait_until_replaced(PastePlace);
 
     // Changes whenever anybody copies.
     std::uint64_t sequence(PastePlace);
@@ -53,20 +56,22 @@ public:
     bool wait_for_copy(PastePlace, std::uint64_t since, Clock::time_point until);
 
 private:
-    struct Offer; // from somebody
+    struct Offer;  // what somebody has copied
+    struct Source; // what was put there
 
     WaylandSelection() = default;
     bool connect();
     void on_offer(zwlr_data_control_offer_v1*);
     void on_selection(PastePlace, zwlr_data_control_offer_v1*);
     std::optional<std::string> read(PastePlace, Offer const&, std::string const& format, OwnerPatience&);
+    void put_with_lock(PastePlace, Content, OnRead);
     void send(zwlr_data_control_source_v1*, std::string const& format, FileDescriptor);
     void forget(zwlr_data_control_source_v1*);
 
     struct Place {
         std::shared_ptr<Offer> offer {};
         std::uint64_t sequence = 0;
-        std::shared_ptr<Source> own {}; // what this program put there last
+        std::shared_ptr<Source> own {}; // as long as it lies there
     };
     Place& at(PastePlace place) { return m_places[static_cast<std::size_t>(place)]; }
 
@@ -81,6 +86,7 @@ private:
     std::shared_ptr<Offer> m_next; // It is about to be what somebody has copied or marked.
     std::array<Place, 2> m_places; // by PastePlace
     std::map<zwlr_data_control_source_v1*, std::shared_ptr<Source>> m_sources;
+    bool m_is_closed = false; // by the compositor
     Thread m_thread;
 };
 

@@ -66,6 +66,13 @@ std::uint32_t X11Connection::program_of(xcb_window_t window) const
     return window & ~xcb_get_setup(*this)->resource_id_mask;
 }
 
+xcb_window_t X11Connection::selection_owner(xcb_atom_t selection) const
+{
+    XcbPointer<xcb_get_selection_owner_reply_t> const reply { xcb_get_selection_owner_reply(
+        *this, xcb_get_selection_owner(*this, selection), nullptr) };
+    return reply ? reply->owner : xcb_window_t { XCB_NONE };
+}
+
 xcb_window_t X11Connection::create_window() const
 {
     auto const window = xcb_generate_id(*this);

@@ -36,6 +36,8 @@ public:
     bool has_window(xcb_window_t) const;
     // The process that made it, or its connection if that is elsewhere. Some programs have several connections.
     std::uint32_t program_of(xcb_window_t) const;
+    // The window of whoever has copied last, or XCB_NONE.
+    xcb_window_t selection_owner(xcb_atom_t selection) const;
     // One that nobody sees. It hears of changes of its properties.
     xcb_window_t create_window() const;
 
