@@ -4,6 +4,7 @@
 #include "libs/base/text.h"
 #include "libs/base/thread.h"
 #include "libs/platform/folders.h"
+#include "src/engine_supervisor/process_watch.h"
 
 #include <algorithm>
 #include <csignal>
@@ -99,6 +100,15 @@ namespace {
         }
         if (!pending.empty())
             finish_line(pending);
+    }
+
+    WorkerResult<Response> answer_of(Response response)
+    {
+        if (auto const error = std::get_if<response::Error>(&response))
+            return std::unexpected(WorkerError { WorkerError::Kind::Message, std::move(error->text) });
+        if (auto const error = std::get_if<response::BackendError>(&response))
+            return std::unexpected(WorkerError { WorkerError::Kind::Backend, std::move(error->text) });
+        return response;
     }
 
     // The most that any of our log's sinks would take of a worker.
@@ -269,26 +279,45 @@ bool TranscriptionWorker::send(Frame frame) { return m_requests->try_send(std::m
 WorkerResult<Response> TranscriptionWorker::await_response(
     std::string_view phase, WorkerTime::duration limit, std::function<bool()> const& is_unwanted)
 {
-    auto response = receive_while_awake(m_responses, limit, is_unwanted);
-    if (response) {
-        if (auto const error = std::get_if<response::Error>(&*response))
-            return std::unexpected(WorkerError { WorkerError::Kind::Message, std::move(error->text) });
-        if (auto const error = std::get_if<response::BackendError>(&*response))
-            return std::unexpected(WorkerError { WorkerError::Kind::Backend, std::move(error->text) });
-        return std::move(*response);
+    // Looks are counted, not time: whoever was stopped together with the worker comes back to one that goes on.
+    constexpr int looks = 5;
+    auto const interval = m_limits.standstill / looks;
+    ProcessWatch watch { pid() };
+    int idle_looks = 0;
+    bool was_unwanted = false;
+    for (auto const start = WorkerTime::now();;) {
+        auto const left = limit - (WorkerTime::now() - start);
+        auto response = m_responses.receive(Clock::in(std::clamp<WorkerTime::duration>(left, 0s, interval)));
+        if (response)
+            return answer_of(std::move(*response));
+        if (response.error() == WaitFailure::Closed)
+            return std::unexpected(report_death());
+        if (left <= 0s) {
+            m_child.kill();
+            log_error(target, "Transcription worker (pid {}) did not answer {} within {}; killed it{}", pid(), phase,
+                duration_text(limit), output_before_hang());
+            return std::unexpected(WorkerError { WorkerError::Kind::Timeout, {}, limit });
+        }
+        if (was_unwanted) { // It had another second or two.
+            m_child.kill();
+            log_info(target, "Cancelling the {} by stopping its worker (pid {})", phase, pid());
+            return std::unexpected(WorkerError { WorkerError::Kind::Timeout, {}, limit });
+        }
+        was_unwanted = is_unwanted && is_unwanted();
+        idle_looks = computes_on_cpu() && !watch.is_at_work() ? idle_looks + 1 : 0;
+        if (idle_looks == looks) {
+            m_child.kill();
+            log_error(target, "Transcription worker (pid {}) hangs during {}: it did nothing for {}; killed it{}",
+                pid(), phase, duration_text(m_limits.standstill), output_before_hang());
+            return std::unexpected(WorkerError { WorkerError::Kind::Crashed, "it hung" });
+        }
     }
-    if (response.error() == WaitFailure::Closed)
-        return std::unexpected(report_death());
-    m_child.kill();
-    if (response.error() == WaitFailure::Stopped) {
-        log_info(target, "Cancelling the {} by stopping its worker (pid {})", phase, pid());
-        return std::unexpected(WorkerError { WorkerError::Kind::Timeout, {}, limit });
-    }
+}
+
+std::string TranscriptionWorker::output_before_hang() const
+{
     auto const lines = m_recent_output->native_lines();
-    log_error(target, "Transcription worker (pid {}) did not answer {} within {}; killed it{}", pid(), phase,
-        duration_text(limit),
-        lines.empty() ? "" : fmt::format(". Native output before the hang:\n{}", fmt::join(lines, "\n")));
-    return std::unexpected(WorkerError { WorkerError::Kind::Timeout, {}, limit });
+    return lines.empty() ? "" : fmt::format(". Native output before the hang:\n{}", fmt::join(lines, "\n"));
 }
 
 WorkerError TranscriptionWorker::report_death()

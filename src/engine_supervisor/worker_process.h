@@ -18,30 +18,11 @@ namespace sorvek {
 // otherwise wake to a killed worker and a lost text.
 using WorkerTime = std::chrono::steady_clock;
 
-// Waits as Receiver::receive does, for a time in which the machine is awake. Once `is_unwanted` says so, the item has
-// another second or two to come, then the wait ends with Stopped.
-template<typename T>
-Waited<T> receive_while_awake(
-    Receiver<T>& receiver, WorkerTime::duration limit, std::function<bool()> const& is_unwanted = {})
-{
-    using namespace std::chrono_literals;
-    auto const start = WorkerTime::now();
-    for (bool was_unwanted = false;;) {
-        auto const left = limit - (WorkerTime::now() - start);
-        auto item = receiver.receive(Clock::in(std::clamp<WorkerTime::duration>(left, 0s, 1s)));
-        if (item || item.error() == WaitFailure::Closed || left <= 0s)
-            return item;
-        if (was_unwanted)
-            return std::unexpected(WaitFailure::Stopped);
-        was_unwanted = is_unwanted && is_unwanted();
-    }
-}
-
 struct WorkerError {
     enum class Kind {
         Spawn,     // The process or one of its threads can't start.
         Message,   // It answered an error, or something that doesn't fit the request.
-        Crashed,   // It is gone.
+        Crashed,   // It is gone, or did nothing any more and was killed.
         Timeout,   // It didn't answer in time and was killed.
         Backend,   // Its compute device failed.
         Cancelled, // A cancel overtook the request.
@@ -67,6 +48,9 @@ struct WorkerLimits { // Tests use milliseconds.
     WorkerTime::duration run_on_cpu = std::chrono::seconds { 300 };
     WorkerTime::duration stream_on_gpu = std::chrono::seconds { 30 };
     WorkerTime::duration stream_on_cpu = std::chrono::seconds { 120 };
+    // One that computes on the processor and does nothing for so long hangs, however much time it has left. A slow one
+    // still computes, or waits for its turn or for the disk.
+    WorkerTime::duration standstill = std::chrono::seconds { 5 };
     // From the end of its input, or of its output, to the end of the process.
     Clock::duration exit = std::chrono::seconds { 2 };
     Clock::duration exit_after_output = std::chrono::seconds { 1 };
@@ -112,8 +96,8 @@ public:
 
     // Queues a request. False if the worker no longer takes any: ask report_death() why.
     bool send(Frame);
-    // Waits for the answer. An error answer is an error here, and a worker that doesn't answer in time is killed: soon,
-    // if nobody wants the answer any more.
+    // Waits for the answer. An error answer is an error here, and a worker that hangs or doesn't answer in time is
+    // killed: soon, if nobody wants the answer any more.
     WorkerResult<Response> await_response(
         std::string_view phase, WorkerTime::duration limit, std::function<bool()> const& is_unwanted = {});
     // The worker's output has closed: finds out how it ended and writes that into the log. Always Crashed.
@@ -124,6 +108,10 @@ public:
     LoadedInfo loaded {}; // what the supervisor loaded into it
 
 private:
+    // What a GPU works out meanwhile nobody sees from outside.
+    bool computes_on_cpu() const { return !loaded.backend.empty() && !loaded.on_gpu; }
+    std::string output_before_hang() const;
+
     TranscriptionWorker(Child, Sender<Frame>, Receiver<Response>, PendingReply<bool>, std::shared_ptr<RecentOutput>,
         WorkerLimits const&);
 
