@@ -35,7 +35,7 @@ struct Transcript {
 struct LiveText {
     std::string committed;         // only ever grows
     std::string tentative;         // follows it directly
-    std::int64_t committed_ms = 0; // the audio that the committed text covers
+    std::int64_t committed_ms = 0; // the audio whose text is settled, also where none is committed yet
 };
 
 // One recording that is transcribed while it comes in.

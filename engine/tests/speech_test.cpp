@@ -330,7 +330,7 @@ TEST_F(Speech, LiveSpeechWithoutPausesLosesNothing)
 TEST_F(Speech, WithoutAReaderItIsHeardInPausesAlone)
 {
     std::vector<float> samples;
-    append(samples, speak("slt", "Please send the report to the whole team before Friday morning."), 0.5);
+    append(samples, speak("slt", "Please send the report to the whole team before Friday morning."), 1.5);
     append(samples, speak("slt", "The children were playing in the garden behind the house."), 0);
     auto const n_changes = [&](int policy) {
         auto stream_params = made_by(ostrel_stream_params_init);
@@ -344,6 +344,7 @@ TEST_F(Speech, WithoutAReaderItIsHeardInPausesAlone)
             EXPECT_EQ(ostrel_stream_feed(m_session.get(), &samples[i], piece, &update), OSTREL_OK);
             n += update.result_changed;
         }
+        EXPECT_GT(update.audio_committed_ms, 3000) << "a caller waits the longer for an answer the less is settled";
         EXPECT_EQ(ostrel_stream_finalize(m_session.get(), &update), OSTREL_OK);
         auto text = made_by(ostrel_stream_text_init);
         ostrel_stream_get_text(m_session.get(), &text);
