@@ -94,7 +94,7 @@ void LoadedModel::load_in_background(std::string const& id, bool report_failure)
     auto const end = end_of_load(); // Whatever happens here, those who wait for the model go on.
     {
         std::unique_lock lock { m_mutex };
-        m_changed.wait(lock, [&] { return m_holds == 0; });
+        m_changed.wait(lock, [&] { return m_use.holds == 0; });
     }
     auto const loaded = load_transcription_model(id);
     if (loaded)
@@ -119,7 +119,7 @@ std::optional<Registration> LoadedModel::begin_load()
     if (m_is_loading)
         return {};
     m_is_loading = true;
-    m_changed.wait(lock, [&] { return m_holds == 0; });
+    m_changed.wait(lock, [&] { return m_use.holds == 0; });
     return end_of_load();
 }
 
@@ -148,10 +148,11 @@ Result<LoadedModel::Hold> LoadedModel::hold(std::stop_token const& stop)
         return fail(Error::Kind::Unavailable, *m_load_failure);
     if (!loaded)
         return fail("Model is not loaded for transcription.");
-    ++m_holds;
+    ++m_use.holds;
     return Hold { m_current_model.value_or(m_models->selected_model()), std::move(*loaded), Registration { [this] {
                      std::lock_guard const lock { m_mutex };
-                     --m_holds;
+                     --m_use.holds;
+                     m_use.last_activity = Clock::now();
                      m_changed.notify_all();
                  } } };
 }
@@ -273,7 +274,7 @@ Result<> LoadedModel::unload_model_timed()
     auto const start = Clock::now();
     log_debug(log_target, "Starting to unload model");
     std::unique_lock lock { m_mutex };
-    m_changed.wait(lock, [&] { return !m_is_loading && m_holds == 0; });
+    m_changed.wait(lock, [&] { return !m_is_loading && m_use.holds == 0; });
     auto done = unload();
     lock.unlock();
     if (!done.wait())

@@ -111,7 +111,6 @@ private:
     std::mutex m_mutex; // Never held while anybody waits for the engine. Locked before the engine's own.
     std::condition_variable_any m_changed;
     bool m_is_loading = false;
-    int m_holds = 0;
     ModelUse m_use { .last_activity = Clock::now() };
     std::optional<std::string> m_load_failure;  // why the last load came to nothing, for the user
     std::optional<std::string> m_current_model; // what the engine has loaded, as far as we know
