@@ -5,6 +5,8 @@
 #include "src/text_clean_up/custom_words.h"
 #include "src/transcription/stream_events.h"
 
+#include <algorithm>
+
 namespace sorvek {
 
 using namespace std::chrono_literals;
@@ -36,7 +38,11 @@ void LivePreview::show(StreamProgress const& progress)
         // Only both together tell the language: either may be a single character.
         auto const& [full, committed, tentative] = *progress.text;
         auto const kind = classify_chinese_text(committed + tentative, m_evidence);
-        m_shell->emit(stream_text_event, { clean(committed, kind), clean(tentative, kind) });
+        StreamTextEvent shown { convert_chinese_script(committed, kind, m_settings.chinese_script),
+            convert_chinese_script(tentative, kind, m_settings.chinese_script) };
+        if (!m_settings.custom_words.empty())
+            shown = { correct_committed(shown.committed), correct(shown.tentative) };
+        m_shell->emit(stream_text_event, shown);
     }
     if (auto const now = Clock::now(); now - m_last_log >= log_interval) {
         log_debug(log_target,
@@ -46,15 +52,29 @@ void LivePreview::show(StreamProgress const& progress)
     }
 }
 
-std::string LivePreview::clean(std::string text, ChineseText kind) const
+std::string LivePreview::correct(std::string_view text) const
 {
-    text = convert_chinese_script(std::move(text), kind, m_settings.chinese_script);
-    if (m_settings.custom_words.empty())
-        return text;
     // While the language is open, English sounds might spoil another one.
     auto const language
         = m_evidence.kind == LanguageEvidence::Kind::Unknown ? std::string_view { "und" } : m_evidence.language();
     return correct_custom_words(text, m_settings.custom_words, m_settings.word_correction_threshold, language);
+}
+
+std::string LivePreview::correct_committed(std::string_view text)
+{
+    auto& [heard, corrected] = m_whole_sentences;
+    if (!text.starts_with(heard)) // It turned out to be in another script.
+        m_whole_sentences = {};
+    auto const join = [](std::string_view before, std::string const& behind) {
+        return fmt::format("{}{}{}", before, before.empty() || behind.empty() ? "" : " ", behind);
+    };
+    auto rest = text.substr(heard.size());
+    if (auto const end = std::max({ rest.rfind(". ") + 1, rest.rfind("? ") + 1, rest.rfind("! ") + 1 }); end > 0) {
+        corrected = join(corrected, correct(rest.substr(0, end)));
+        heard += rest.substr(0, end);
+        rest.remove_prefix(end);
+    }
+    return join(corrected, correct(rest));
 }
 
 void LivePreview::end()

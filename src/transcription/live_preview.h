@@ -21,7 +21,9 @@ public:
     void log_end(FinalizedStream const*, std::size_t text_size);
 
 private:
-    std::string clean(std::string text, ChineseText) const;
+    // With the user's own words.
+    std::string correct(std::string_view text) const;
+    std::string correct_committed(std::string_view text);
     // For the log's lines, with m_mutex held.
     double streamed_seconds() const;
     double compute_seconds() const;
@@ -32,6 +34,12 @@ private:
     Shell* m_shell; // Null: the stream is over.
     LanguageEvidence const m_evidence;
     AppSettings const m_settings;
+
+    // The committed text only grows, and an hour of it takes long to correct. So no sentence is corrected twice.
+    struct {
+        std::string heard;
+        std::string corrected;
+    } m_whole_sentences;
 
     Clock::duration m_compute_time {};
     Clock::time_point m_last_log = Clock::now();

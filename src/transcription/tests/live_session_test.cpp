@@ -160,13 +160,17 @@ namespace {
         preview.show({ StreamText { {}, "這個", "國" }, {}, {} });
         preview.show({ StreamText { {}, "國", "の" }, {}, {} });
         preview.show({ StreamText { {}, "to kubernetis", " now" }, {}, {} });
+        preview.show({ StreamText { {}, "to kubernetis now. And", " kubernetis" }, {}, {} });
+        preview.show({ StreamText { {}, "to kubernetis now. And kubernetis again. ", "" }, {}, {} });
         preview.show({ {}, {}, {} });
         preview.end();
         preview.show({ StreamText { {}, "late", "" }, {}, {} });
         shell.run([&] { shell.request_exit(0); });
         EXPECT_THAT(shown,
             ElementsAre(R"({"committed":"这个","tentative":"国"})", R"({"committed":"國","tentative":"の"})",
-                R"({"committed":"to Kubernetes","tentative":"now"})"));
+                R"({"committed":"to Kubernetes","tentative":"now"})",
+                R"({"committed":"to Kubernetes now. And","tentative":"Kubernetes"})",
+                R"({"committed":"to Kubernetes now. And Kubernetes again.","tentative":""})"));
     }
 }
 }
