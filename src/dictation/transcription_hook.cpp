@@ -1,13 +1,16 @@
 #include "src/dictation/transcription_hook.h"
 
+#include "libs/base/channel.h"
 #include "libs/base/child.h"
 #include "libs/base/foreign_text.h"
 #include "libs/base/log.h"
 #include "libs/base/text.h"
+#include "libs/base/thread.h"
 #include "libs/platform/folders.h"
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 
 #include <fcntl.h>
 #include <poll.h>
@@ -21,6 +24,24 @@ using namespace std::chrono_literals;
 namespace {
 
     constexpr std::size_t longest_output = 16 << 20;
+
+    // While the disk hangs, nobody knows whether there is one. Who had none the last time doesn't wait for that.
+    bool hook_exists(std::filesystem::path const& program, std::stop_token const& stop, Clock::duration limit)
+    {
+        static std::atomic<bool> there_was_none = false;
+        auto const patience = there_was_none ? std::min<Clock::duration>(limit, 500ms) : limit;
+        auto [answer, exists] = make_reply<bool>();
+        auto look = start_thread("hook-look", [program, answer = std::move(answer)](std::stop_token const&) mutable {
+            std::error_code ignored;
+            auto const exists = is_regular_file(program, ignored);
+            there_was_none = !exists;
+            answer(exists);
+        });
+        if (!look)
+            return false;
+        look->detach();
+        return exists.wait(Clock::in(patience), stop).value_or(false);
+    }
 
     void make_non_blocking(FileDescriptor const& pipe)
     {
@@ -109,8 +130,7 @@ std::string apply_transcription_hook(std::string text, std::stop_token const& st
     if (!data || text.empty())
         return text;
     auto const program = *data / "hooks" / "transcription";
-    std::error_code ignored;
-    if (!std::filesystem::is_regular_file(program, ignored))
+    if (!hook_exists(program, stop, limit))
         return text;
     auto changed = run_hook(program, text, stop, limit);
     if (changed)
