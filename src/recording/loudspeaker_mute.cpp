@@ -55,14 +55,16 @@ namespace {
 
 void LoudspeakerMute::undo_earlier()
 {
-    std::lock_guard const lock { m_mutex };
-    undo_earlier_locked();
+    std::lock_guard const disk { m_disk };
+    std::unique_lock lock { m_mutex };
+    auto const is_muted = m_mute.has_value();
+    lock.unlock();
+    if (!is_muted)
+        undo_earlier_locked();
 }
 
 void LoudspeakerMute::undo_earlier_locked()
 {
-    if (m_mute)
-        return;
     auto const note = lock_note(0);
     if (!note)
         return;
@@ -78,29 +80,54 @@ void LoudspeakerMute::undo_earlier_locked()
 
 void LoudspeakerMute::mute(std::function<bool()> const& is_wanted)
 {
-    std::lock_guard const lock { m_mutex };
-    if (m_mute || m_is_shut_down || !is_wanted())
+    std::lock_guard const disk { m_disk };
+    std::unique_lock lock { m_mutex };
+    auto const may_mute = [&] { return !m_mute && !m_is_shut_down && is_wanted(); };
+    if (!may_mute())
         return;
+    lock.unlock();
+    remove_old_note_locked();
     undo_earlier_locked();
     auto const output = m_loudspeakers->default_output();
     if (!output)
         return;
-    m_mute = { output->id, output->is_muted, output->is_muted == true ? FileDescriptor {} : write_note(output->id) };
-    m_loudspeakers->set_muted(output->id, true);
-    log_debug(log_target, "Mute applied (prev_muted={})", mute_text(output->is_muted));
+    auto note = output->is_muted == true ? FileDescriptor {} : write_note(output->id);
+    lock.lock();
+    if (may_mute()) {
+        m_mute = { output->id, output->is_muted, std::move(note) };
+        m_loudspeakers->set_muted(output->id, true);
+        log_debug(log_target, "Mute applied (prev_muted={})", mute_text(output->is_muted));
+    } else if (note) { // The disk has taken too long.
+        remove_note();
+    }
 }
 
-void LoudspeakerMute::restore()
+bool LoudspeakerMute::restore()
 {
     std::lock_guard const lock { m_mutex };
-    auto const mute = std::exchange(m_mute, std::nullopt);
+    auto mute = std::exchange(m_mute, std::nullopt);
     if (!mute)
-        return;
+        return false;
     if (mute->was_muted != true)
         m_loudspeakers->set_muted(mute->output, false);
-    if (mute->note)
-        remove_note();
     log_debug(log_target, "Mute removed (restored prev_muted={})", mute_text(mute->was_muted));
+    m_old_note = std::move(mute->note);
+    return static_cast<bool>(m_old_note);
+}
+
+void LoudspeakerMute::remove_old_note()
+{
+    std::lock_guard const disk { m_disk };
+    remove_old_note_locked();
+}
+
+void LoudspeakerMute::remove_old_note_locked()
+{
+    std::unique_lock lock { m_mutex };
+    auto const note = std::move(m_old_note);
+    lock.unlock();
+    if (note)
+        remove_note();
 }
 
 void LoudspeakerMute::shut_down()
@@ -110,6 +137,7 @@ void LoudspeakerMute::shut_down()
         m_is_shut_down = true;
     }
     restore();
+    remove_old_note();
 }
 
 }

@@ -9,7 +9,8 @@ namespace sorvek {
 
 // Keeps the loudspeakers quiet while somebody speaks, and gives them back as they were. What is muted stands in a small
 // file meanwhile, so that a start after a crash can undo it: else they would stay mute for good, and every later
-// recording take that for the user's wish. Any thread; a call blocks for 500 ms at most.
+// recording take that for the user's wish. Any thread. The sound server may take 500 ms; all but restore() wait for the
+// disk, too.
 class LoudspeakerMute {
 public:
     explicit LoudspeakerMute(OutputMute* loudspeakers)
@@ -22,7 +23,9 @@ public:
     // Nothing happens unless `is_wanted` says so under the lock: whoever changes its answer restores afterwards, and
     // must find this mute.
     void mute(std::function<bool()> const& is_wanted);
-    void restore();
+    // True: the note is still there, for remove_old_note().
+    bool restore();
+    void remove_old_note();
     // Restores, and never mutes again.
     void shut_down();
 
@@ -32,11 +35,15 @@ private:
         std::optional<bool> was_muted;
         FileDescriptor note; // Locked: other running programs leave it alone.
     };
+    // With m_disk held.
     void undo_earlier_locked();
+    void remove_old_note_locked();
 
     OutputMute* const m_loudspeakers;
-    std::mutex m_mutex;
+    std::mutex m_disk;          // Held by who works on the note. Locked before m_mutex.
+    std::mutex m_mutex;         // Guards the rest, and never waits for the disk.
     std::optional<Mute> m_mute; // while they are muted by this program
+    FileDescriptor m_old_note;  // of what was restored since
     bool m_is_shut_down = false;
 };
 
