@@ -37,16 +37,27 @@ std::size_t terminal_columns()
     return ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) == 0 ? size.ws_col : 0;
 }
 
-// GTK and WebKit take a tenth of a second to load: only who needs windows pays for them.
-int run_desktop(Shell& shell, CliArgs const& args, SingleInstance::Arguments const& arguments)
+void open_log(Shell& shell, ConsoleLogFilter console, bool is_headless)
 {
-    // Later starts are served once this one is up.
+    if (auto const logging = start_logging(shell, std::move(console), is_headless); !logging)
+        fail_start(shell, fmt::format("Sorvek can't start: {}", logging.error().full_text()));
+}
+
+// GTK and WebKit take a tenth of a second to load: only who needs windows pays for them.
+int run_desktop(
+    Shell& shell, CliArgs const& args, SingleInstance::Arguments const& arguments, ConsoleLogFilter console_log)
+{
+    // Later starts are served once this one is up. They open no log: some desktops start the program for each press of
+    // a shortcut, which must not wait for a disk that hangs.
     auto const instance = SingleInstance::start(arguments, [&](auto later, auto answer) {
         shell.post_to_main([&shell, later = std::move(later), answer = std::move(answer)]() mutable {
             answer();
             handle_second_instance(shell, later);
         });
     });
+    if (instance && !*instance)
+        return 0;
+    open_log(shell, std::move(console_log), false);
     auto const failure = instance ? std::nullopt : std::optional { instance.error().kind };
     if (failure == Error::Kind::TimedOut || failure == Error::Kind::AlreadyExists) {
         auto const* const sentence = failure == Error::Kind::TimedOut
@@ -60,7 +71,7 @@ int run_desktop(Shell& shell, CliArgs const& args, SingleInstance::Arguments con
     }
     if (!instance)
         log_warn("tarvo_app_lib", "Further starts will not reach this one: {}", instance.error().full_text());
-    else if (!*instance || args.needs_running_program()) // which this would be the first one of
+    else if (args.needs_running_program()) // which this would be the first one of
         return 0;
 
     auto const function = module_function("desktop", "desktop_main");
@@ -96,7 +107,8 @@ int main(int argc, char** argv)
             if (auto const show = module_function("desktop", "desktop_start_failure"))
                 reinterpret_cast<decltype(&desktop_start_failure)> (*show)(shell, sentence.c_str());
         }));
-    if (auto const logging = start_logging(shell, std::move(console_log), args->is_headless()); !logging)
-        fail_start(shell, fmt::format("Sorvek can't start: {}", logging.error().full_text()));
-    shell.exit_now(args->is_headless() ? run_headless(shell, *args) : run_desktop(shell, *args, { argv, argv + argc }));
+    if (!args->is_headless())
+        shell.exit_now(run_desktop(shell, *args, { argv, argv + argc }, std::move(console_log)));
+    open_log(shell, std::move(console_log), true);
+    shell.exit_now(run_headless(shell, *args));
 }

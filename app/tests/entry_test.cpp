@@ -1,5 +1,7 @@
 #include "libs/base/child.h"
+#include "libs/base/tests/temporary_folder.h"
 #include "libs/platform/folders.h"
+#include "libs/platform/single_instance.h"
 
 #include <gmock/gmock.h>
 
@@ -26,9 +28,8 @@ TEST(Entry, EndsAtTheCommandLine)
         { { "--version" }, 2, false },
         { { "--list-models", "--transcribe-worker" }, 2, false },
     };
-    auto const home = std::filesystem::path { testing::TempDir() } / "entry-test";
-    remove_all(home);
-    create_directories(home);
+    TemporaryFolder const folder;
+    auto const& home = folder.path();
     ChildOptions const options {
         .output = ChildOptions::Stream::Pipe,
         .errors = ChildOptions::Stream::Pipe,
@@ -43,13 +44,35 @@ TEST(Entry, EndsAtTheCommandLine)
         EXPECT_EQ(errors.empty(), c.on_output) << errors;
         EXPECT_TRUE(is_empty(home)) << testing::PrintToString(c.arguments);
     }
-    remove_all(home);
+}
+
+// Their disk may hang, and some desktops start the program for each press of a shortcut.
+TEST(Entry, ReachesTheRunningProgramWithoutTheUsersFolders)
+{
+    TemporaryFolder const home, runtime;
+    setenv("XDG_RUNTIME_DIR", runtime.path().c_str(), 1);
+    unsetenv("DISPLAY");
+    SingleInstance::Arguments taken;
+    auto const running = SingleInstance::start({}, [&](auto arguments, auto answer) {
+        taken = arguments;
+        answer();
+    });
+    ASSERT_TRUE(running && *running);
+    ChildOptions const options {
+        .output = ChildOptions::Stream::Null,
+        .errors = ChildOptions::Stream::Null,
+        .environment = { { "HOME", home.path() }, { "XDG_STATE_HOME", home.path() }, { "XDG_DATA_HOME", home.path() } },
+    };
+    auto const press = Child::start(executable_folder() / "../sorvek", { "--toggle-transcription" }, options).value();
+    EXPECT_EQ(press.wait()->code(), 0);
+    EXPECT_EQ(taken.back(), "--toggle-transcription");
+    EXPECT_TRUE(is_empty(home.path()));
 }
 
 TEST(Entry, OpensNoWindowOnlyToCancel)
 {
-    auto const home = std::filesystem::path { testing::TempDir() } / "cancel-test";
-    ASSERT_TRUE(make_private_folder(home));
+    TemporaryFolder const folder;
+    auto const& home = folder.path();
     ChildOptions const options {
         .output = ChildOptions::Stream::Null,
         .errors = ChildOptions::Stream::Null,
@@ -58,7 +81,6 @@ TEST(Entry, OpensNoWindowOnlyToCancel)
     };
     for (auto const* const option : { "--cancel", "--read-aloud" }) // Without a display, a start would fail.
         EXPECT_EQ(Child::start(executable_folder() / "../sorvek", { option }, options).value().wait()->code(), 0);
-    remove_all(home);
 }
 
 }
