@@ -1,5 +1,6 @@
 #include "libs/base/file.h"
 #include "libs/base/log_targets.h"
+#include "libs/base/tests/temporary_folder.h"
 #include "libs/base/thread.h"
 
 #include <cstdlib>
@@ -19,16 +20,14 @@ using testing::MatchesRegex;
 
 namespace {
     struct LogTargets : testing::Test {
-        std::filesystem::path const folder
-            = testing::TempDir() + "log-" + testing::UnitTest::GetInstance()->current_test_info()->name();
+        TemporaryFolder const temporary;
+        std::filesystem::path const folder = temporary / "state";
         std::filesystem::path const file = folder / "new" / "tarvo.log";
-        LogTargets() { remove_all(folder); }
         ~LogTargets() override
         {
             set_log_sinks({});
             FILE_LOG_LEVEL = 4;
             DEBUG_MODE = false;
-            remove_all(folder);
         }
         std::shared_ptr<LogSink> open_file() { return file_log_target(file.parent_path()).value(); }
         // Of one line with an empty message.

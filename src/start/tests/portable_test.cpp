@@ -1,6 +1,7 @@
 #include "src/start/portable.h"
 
 #include "libs/base/file.h"
+#include "libs/base/tests/temporary_folder.h"
 
 #include <cstdlib>
 
@@ -32,9 +33,9 @@ TEST(Portable, Detection)
         { "byte-order mark", "\xEF\xBB\xBFTarvo Portable Mode", false, false, "\xEF\xBB\xBFTarvo Portable Mode" },
         { "not UTF-8", "Tarvo Portable Mode\xff", true, true, magic },
     };
-    std::filesystem::path const folder = testing::TempDir() + "portable-test";
     for (auto const& c : cases) {
-        remove_all(folder);
+        TemporaryFolder const temporary;
+        auto const folder = temporary / "program";
         create_directories(c.has_data ? folder / "Data" : folder);
         if (c.marker)
             write_file(folder / "portable", *c.marker).value();
@@ -57,16 +58,14 @@ TEST(Portable, Detection)
         auto const after = read_file(folder / "portable");
         EXPECT_EQ(after ? std::optional { *after } : std::nullopt, c.marker_after) << c.name;
     }
-    remove_all(folder);
 }
 
 TEST(Portable, FolderInPlaceOfTheMarker)
 {
-    std::filesystem::path const folder = testing::TempDir() + "portable-folder-test";
+    TemporaryFolder const folder;
     create_directories(folder / "portable");
     create_directories(folder / "Data");
-    EXPECT_EQ(detect_portable_mode(folder), folder / "Data");
-    remove_all(folder);
+    EXPECT_EQ(detect_portable_mode(folder.path()), folder / "Data");
 }
 
 }

@@ -1,6 +1,7 @@
 #include "src/start/environment.h"
 
 #include "libs/base/log_targets.h"
+#include "libs/base/tests/temporary_folder.h"
 #include "libs/platform/folders.h"
 #include "libs/shell/shell.h"
 #include "src/start/logging.h"
@@ -48,8 +49,8 @@ TEST(Start, VulkanLayers)
 
 TEST(Start, DataFolderAndLog)
 {
-    auto const folder = std::filesystem::path { testing::TempDir() } / "start-test";
-    remove_all(folder);
+    TemporaryFolder const temporary;
+    auto const folder = temporary / "data";
     setenv("HF_HOME", "/models", 1);
     setenv("TARVO_LOG", "a=b=c", 1);
 
@@ -76,7 +77,6 @@ TEST(Start, DataFolderAndLog)
     EXPECT_TRUE(exists(folder / "logs" / "tarvo.log"));
     set_portable_folder({});
     unsetenv("TARVO_LOG");
-    remove_all(folder);
 }
 
 }
