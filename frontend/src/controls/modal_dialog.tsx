@@ -50,7 +50,8 @@ export function ModalDialog({ title, onClose, children }: ModalDialogProps) {
     <div
       dir={getLanguageDirection(i18n.language)}
       className="fixed inset-0 z-50 flex items-center justify-center bg-black/50 p-4"
-      onMouseDown={(event) => void (event.target === event.currentTarget && onClose())}
+      // Not with the second press of the double click that opened it.
+      onMouseDown={(event) => void (event.target === event.currentTarget && event.detail === 1 && onClose())}
       onKeyDown={onKeyDown}
     >
       <div

@@ -43,7 +43,8 @@ export function useLanguagePicker({ languages, onChange, keepOne = false, sugges
       if (available[0]) toggle(available[0].code);
     } else if (key === "Backspace" && !query) {
       const last = languages.at(-1);
-      if (removable && last !== undefined) toggle(last);
+      // Whoever holds it to empty the field means no language.
+      if (removable && last !== undefined && !nativeEvent.repeat) toggle(last);
     } else if (key === "Escape" && query) {
       setQuery("");
     } else return false;
