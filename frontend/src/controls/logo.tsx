@@ -1,9 +1,8 @@
-export function Wordmark({ width, className }: { width: number; className?: string }) {
+/** Not a picture: on large screens, the view draws a picture's texts at half their size. */
+export function Wordmark({ width, className = "" }: { width: number; className?: string }) {
   return (
-    <svg width={width} viewBox="0 0 120 36" role="img" aria-label="Sorvek" className={className}>
-      <text x="60" y="27" textAnchor="middle" fontSize="30" fontWeight="700" fill="currentColor" fontFamily="var(--font-serif)">
-        Sorvek
-      </text>
-    </svg>
+    <span style={{ width, fontSize: width / 4 }} className={`block text-center font-serif leading-[1.2] font-bold ${className}`}>
+      Sorvek
+    </span>
   );
 }

@@ -65,7 +65,7 @@ export function SearchMenu({ label, placeholder, query, onQuery, onKeyDown, onLe
     <div
       onKeyDown={keys}
       onMouseDown={(event) => event.target instanceof HTMLInputElement || event.preventDefault()} // The focus stays in the field.
-      className="rounded-md border border-line-strong bg-background font-ui text-sm text-text shadow-lg"
+      className="flex min-h-0 flex-col rounded-md border border-line-strong bg-background font-ui text-sm text-text shadow-lg"
     >
       <div className="border-b border-line p-1.5">
         <TextInput

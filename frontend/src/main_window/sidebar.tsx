@@ -13,8 +13,8 @@ export function Sidebar({ active }: { active?: Section }) {
   const theme = useSettings((settings) => settings.theme);
   useEffect(keepFirstFrame, [shown, theme, i18n.language]);
   return (
-    <nav className="flex w-40 shrink-0 flex-col items-center border-e border-line px-2">
-      <Wordmark width={120} className="m-4" />
+    <nav className="flex w-40 shrink-0 flex-col items-center overflow-x-hidden overflow-y-auto border-e border-line px-2">
+      <Wordmark width={120} className="my-4 shrink-0" />
       <div className="flex w-full flex-col gap-1 border-t border-line pt-2">
         {shown.map((section) => (
           <button

@@ -70,7 +70,7 @@ function Legend({ tier }: { tier: Tier }) {
     range(["underSeconds", "betweenSeconds", "overSeconds"], waitLimits[index - 1], limit),
   ]);
   return (
-    <div className="flex flex-col gap-2 rounded-lg border border-line-strong bg-background p-3 text-xs font-normal shadow-lg">
+    <div className="flex flex-col gap-2 overflow-y-auto rounded-lg border border-line-strong bg-background p-3 text-xs font-normal shadow-lg">
       <Scale title={t("modelTable.accuracy")} note={t("settings.models.legend.accuracyNote")} steps={grades} />
       <Scale title={t("modelTable.speed")} note={t(`settings.models.legend.speedNote.${tier}`)} steps={speeds} />
       <p className="text-ink-2">{t("settings.models.legend.marks")}</p>
