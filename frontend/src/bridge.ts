@@ -86,12 +86,15 @@ export async function result<T>(name: string, args?: Arguments): Promise<Result<
   }
 }
 
+/** What the user is told of a failure: the program's own text, or that of an `Error`. */
+export const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
 /** Also a program that can't answer becomes a value. */
 export async function attempt<T>(call: () => Promise<Result<T>>): Promise<Result<T>> {
   try {
     return await call();
   } catch (error) {
-    return { status: "error", error: error instanceof Error ? error.message : String(error) };
+    return { status: "error", error: reasonOf(error) };
   }
 }
 

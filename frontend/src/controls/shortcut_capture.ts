@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { addresses, openAddress } from "../addresses";
 import { commands, events } from "../bindings";
-import type { Result } from "../bridge";
+import { reasonOf, type Result } from "../bridge";
 import { notify } from "../notices/store";
 import { getSettings, updateBinding } from "../settings/store";
 import { type Heard, hearPage, hearProgram, nothingHeard } from "./shortcut_keys";
@@ -43,7 +43,7 @@ export function useShortcutCapture(options: Options) {
   const cancel = () => {
     if (current.current) finish();
   };
-  const tell = (error: unknown) => notify({ title: t("settings.general.shortcut.errors.set", { error: String(error) }) });
+  const tell = (error: unknown) => notify({ title: t("settings.general.shortcut.errors.set", { error: reasonOf(error) }) });
 
   /** False if none began: one runs already, or the program refused, and the user was told. */
   const start = async (): Promise<boolean> => {
@@ -130,7 +130,7 @@ async function failure(call: () => Promise<Result<null>>): Promise<string | unde
     throw reply.error;
   } catch (error) {
     console.error("Failed to capture a shortcut:", error);
-    return String(error);
+    return reasonOf(error);
   }
 }
 

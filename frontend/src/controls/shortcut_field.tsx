@@ -1,5 +1,6 @@
 import { useEffect, useId, useRef } from "react";
 import { useTranslation } from "react-i18next";
+import { reasonOf } from "../bridge";
 import { notify } from "../notices/store";
 import { resetBinding, useIsUpdating, useSettings } from "../settings/store";
 import { ResetButton } from "./button";
@@ -38,7 +39,7 @@ export function ShortcutField({ id, disabled }: { id: string; disabled?: boolean
   const reset = () =>
     resetBinding(id).catch((error) => {
       console.error(`Failed to reset binding ${id}:`, error);
-      notify({ title: t("settings.general.shortcut.errors.set", { error: String(error) }) });
+      notify({ title: t("settings.general.shortcut.errors.set", { error: reasonOf(error) }) });
     });
   return (
     <SettingRow title={title} description={t(`${text}.description`, { defaultValue: binding.description })} disabled={disabled}>

@@ -1,5 +1,6 @@
 import { create } from "zustand";
 import { commands } from "../bindings";
+import { reasonOf } from "../bridge";
 import i18n from "../i18n";
 import { notify } from "../notices/store";
 
@@ -29,8 +30,7 @@ export async function transcribeFiles(paths: string[]): Promise<number> {
       accepted++;
     } catch (error) {
       console.error(`Failed to transcribe ${path}:`, error);
-      const detail = error instanceof Error ? error.message : String(error);
-      notify({ title: i18n.t("settings.history.fileUnsupported", { name }), detail, key: `file:${path}` });
+      notify({ title: i18n.t("settings.history.fileUnsupported", { name }), detail: reasonOf(error), key: `file:${path}` });
     }
     useFileReads.setState(({ reads }) => ({ reads: reads.filter((read) => read.id !== id) }));
   }

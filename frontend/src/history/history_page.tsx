@@ -2,7 +2,7 @@ import type { TFunction } from "i18next";
 import { Fragment, memo, type ReactNode, useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { commands, type HistoryEntry } from "../bindings";
-import { invoke } from "../bridge";
+import { invoke, reasonOf } from "../bridge";
 import { Button } from "../controls/button";
 import { TextInput } from "../controls/text_fields";
 import { Tooltip, TooltipArea } from "../controls/tooltip";
@@ -16,7 +16,7 @@ import { pickFilesToTranscribe } from "./file_picker";
 import { type FileRead, useFileReads } from "./files";
 import { HistoryEntryRow, ReadingFileRow } from "./history_entry_row";
 import { type Filter, type Group, groupsOf, type HistoryList } from "./history_list";
-import { createHistory, type History, reasonOf, succeed } from "./history_store";
+import { createHistory, type History, succeed } from "./history_store";
 import { createNearWatch, type NearWatch, useHeldPlace } from "./scrolling";
 
 const searchDelay_ms = 200;

@@ -1,6 +1,6 @@
 import { create } from "zustand";
 import { commands, events, type HistoryStats } from "../bindings";
-import type { Result } from "../bridge";
+import { reasonOf, type Result } from "../bridge";
 import i18n from "../i18n";
 import { notify } from "../notices/store";
 import {
@@ -33,7 +33,6 @@ export async function succeed<T>(reply: Promise<Result<T>>): Promise<T> {
   if (outcome.status === "error") throw outcome.error;
   return outcome.data;
 }
-export const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /** What one visit of the history page shows, and what the user does there. */
 export type History = ReturnType<typeof createHistory>;
