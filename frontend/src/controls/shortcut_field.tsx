@@ -4,17 +4,19 @@ import { reasonOf } from "../bridge";
 import { notify } from "../notices/store";
 import { resetBinding, useIsUpdating, useSettings } from "../settings/store";
 import { ResetButton } from "./button";
+import { DesktopCommand, useNeedsCommand } from "./desktop_command";
 import { SettingRow } from "./rows";
 import { useShortcutCapture } from "./shortcut_capture";
 import { formatShortcut } from "./shortcut_keys";
 
-/** The row of a shortcut: a press on its keys records new ones. */
+/** The row of a shortcut: a press on its keys records new ones. Where the desktop has none for programs, what stands in for it. */
 export function ShortcutField({ id, disabled }: { id: string; disabled?: boolean }) {
   const { t } = useTranslation();
   const hasAny = useSettings(({ bindings }) => Object.keys(bindings).length > 0);
   const binding = useSettings(({ bindings }) => bindings[id]);
   const isUpdating = useIsUpdating(`binding_${id}`);
   const { isCapturing, partial, start, cancel } = useShortcutCapture({ id });
+  const needsCommand = useNeedsCommand();
   const box = useRef<HTMLButtonElement>(null);
   const keysId = useId();
 
@@ -36,6 +38,12 @@ export function ShortcutField({ id, disabled }: { id: string; disabled?: boolean
 
   const text = `settings.general.shortcut.bindings.${id}`;
   const title = t(`${text}.name`, { defaultValue: binding.name });
+  if (needsCommand)
+    return (
+      <SettingRow title={title} description={t("settings.general.shortcut.desktopCommand")} grow>
+        <DesktopCommand id={id} />
+      </SettingRow>
+    );
   const reset = () =>
     resetBinding(id).catch((error) => {
       console.error(`Failed to reset binding ${id}:`, error);

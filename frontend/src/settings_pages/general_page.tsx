@@ -1,9 +1,9 @@
-import { type ComponentProps, lazy, Suspense } from "react";
+import { lazy, Suspense } from "react";
 import { useTranslation } from "react-i18next";
 import type { ShortcutActivation } from "../bindings";
 import { host } from "../bridge";
-import { SettingRow, SettingsGroup, SettingsPage } from "../controls/rows";
-import { DesktopCommand, useNeedsCommand } from "../controls/desktop_command";
+import { SettingsGroup, SettingsPage } from "../controls/rows";
+import { useNeedsCommand } from "../controls/desktop_command";
 import { ShortcutField } from "../controls/shortcut_field";
 import { useCanHold } from "../settings/shortcut_service";
 import { SettingDropdown } from "./setting_rows";
@@ -16,36 +16,20 @@ const LanguageGroups = lazy(() => import("./language_groups"));
 export default function GeneralPage() {
   const { t } = useTranslation();
   const canHold = useCanHold();
+  const needsCommand = useNeedsCommand();
   return (
     <SettingsPage>
-      {useNeedsCommand() ? (
-        <SettingsGroup title={t("settings.general.title")} description={t("settings.general.shortcut.desktopCommand")}>
-          <CommandRow id="transcribe" />
-          <CommandRow id="read_aloud" />
-          <CommandRow id="cancel" />
-        </SettingsGroup>
-      ) : (
-        <SettingsGroup title={t("settings.general.title")}>
-          <ShortcutField id="transcribe" />
-          {canHold && <ShortcutActivationRow />}
-          <ShortcutField id="read_aloud" />
-          {host.osType !== "linux" && <ShortcutField id="cancel" />}
-        </SettingsGroup>
-      )}
+      <SettingsGroup title={t("settings.general.title")} description={needsCommand ? t("settings.general.shortcut.desktopCommand") : undefined}>
+        <ShortcutField id="transcribe" />
+        {canHold && <ShortcutActivationRow />}
+        <ShortcutField id="read_aloud" />
+        {(needsCommand || host.osType !== "linux") && <ShortcutField id="cancel" />}
+      </SettingsGroup>
       <Suspense fallback={<SettingsGroup title={t("settings.languages.title")}><div className="h-12" /></SettingsGroup>}>
         <LanguageGroups />
       </Suspense>
       <SoundGroup />
     </SettingsPage>
-  );
-}
-
-function CommandRow({ id }: ComponentProps<typeof DesktopCommand>) {
-  const { t } = useTranslation();
-  return (
-    <SettingRow title={t(`settings.general.shortcut.bindings.${id}.name`)} grow>
-      <DesktopCommand id={id} />
-    </SettingRow>
   );
 }
 
