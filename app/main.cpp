@@ -49,10 +49,10 @@ int run_desktop(
 {
     // Later starts are served once this one is up. They open no log: some desktops start the program for each press of
     // a shortcut, which must not wait for a disk that hangs.
-    auto const instance = SingleInstance::start(arguments, [&](auto later, auto answer) {
-        shell.post_to_main([&shell, later = std::move(later), answer = std::move(answer)]() mutable {
+    auto const instance = SingleInstance::start(arguments, [&](auto later, auto started_at, auto answer) {
+        shell.post_to_main([&shell, later = std::move(later), started_at, answer = std::move(answer)]() mutable {
             answer();
-            handle_second_instance(shell, later);
+            handle_second_instance(shell, later, started_at);
         });
     });
     if (instance && !*instance)

@@ -53,7 +53,7 @@ TEST(Entry, ReachesTheRunningProgramWithoutTheUsersFolders)
     setenv("XDG_RUNTIME_DIR", runtime.path().c_str(), 1);
     unsetenv("DISPLAY");
     SingleInstance::Arguments taken;
-    auto const running = SingleInstance::start({}, [&](auto arguments, auto answer) {
+    auto const running = SingleInstance::start({}, [&](auto arguments, auto, auto answer) {
         taken = arguments;
         answer();
     });

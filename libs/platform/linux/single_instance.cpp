@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <sstream>
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -69,11 +70,31 @@ namespace {
             && shutdown(socket.get(), SHUT_WR) == 0 && read(socket.get(), &answer, 1) == 1;
     }
 
-    bool is_own_user(FileDescriptor const& socket)
+    // Empty for another user's.
+    std::optional<pid_t> own_process(FileDescriptor const& socket)
     {
         ucred peer {};
         socklen_t size = sizeof(peer);
-        return getsockopt(socket.get(), SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 && peer.uid == getuid();
+        auto const is_own
+            = getsockopt(socket.get(), SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 && peer.uid == getuid();
+        return is_own ? std::optional { peer.pid } : std::nullopt;
+    }
+
+    Clock::time_point start_time(pid_t process)
+    {
+        auto const now = Clock::now();
+        auto const status = read_file(fmt::format("/proc/{}/stat", process)).value_or("");
+        // The program's name, which may have spaces, ends with the last bracket. 19 words further on, the kernel counts
+        // from the machine's start, as the clock does.
+        std::istringstream words { status.substr(std::min(status.rfind(')'), status.size())) };
+        std::string word;
+        for (int i = 0; i < 20; ++i)
+            words >> word;
+        long long ticks = 0;
+        if (!(words >> ticks))
+            return now;
+        auto const began = std::chrono::nanoseconds { 1s } * (ticks + 1) / sysconf(_SC_CLK_TCK);
+        return std::min(now, Clock::time_point { began });
     }
 
     std::optional<SingleInstance::Arguments> read_arguments(FileDescriptor const& socket)
@@ -136,12 +157,14 @@ SingleInstance::SingleInstance(FileDescriptor lock, FileDescriptor socket, Handl
             FileDescriptor client { accept4(socket, nullptr, nullptr, SOCK_CLOEXEC) };
             if (!client)
                 usleep(100'000); // Too many open files, say: that passes.
-            if (!client || !is_own_user(client))
+            auto const process = client ? own_process(client) : std::nullopt;
+            if (!process)
                 continue;
+            auto const started_at = start_time(*process);
             limit_waits(client, 5s);
             if (auto arguments = read_arguments(client)) {
-                handler(
-                    std::move(*arguments), [client = std::move(client)] { send(client.get(), "", 1, MSG_NOSIGNAL); });
+                handler(std::move(*arguments), started_at,
+                    [client = std::move(client)] { send(client.get(), "", 1, MSG_NOSIGNAL); });
             }
         }
     };
