@@ -29,8 +29,9 @@ namespace {
     {
         char* name = nullptr;
         g_object_get(gtk_settings_get_default(), "gtk-theme-name", &name, nullptr);
-        GlibPtr<char> const theme { name };
-        return theme && to_ascii_lower(theme.get()).ends_with("-dark"); // "Breeze-Dark", "Adwaita-dark"
+        GlibPtr<char> const owned { name };
+        auto const theme = to_ascii_lower(name ? name : "");
+        return theme.ends_with("-dark") || theme.ends_with("inverse"); // "Breeze-Dark", "HighContrastInverse"
     }
 
     // The value is wrapped once or twice, depending on who tells it.
