@@ -40,6 +40,9 @@ function useBubble() {
     window.clearTimeout(timer.current);
     timer.current = window.setTimeout(() => setAnchor(element), performance.now() - closedAt < handOverMs ? 0 : delayMs);
   };
+  /** The page may have to scroll to what gets the focus, which would close it. */
+  const openOnFocus = (target: HTMLElement, element: HTMLElement | undefined) =>
+    target.matches(":focus-visible") && requestAnimationFrame(() => target === document.activeElement && setAnchor(element));
   useEffect(() => () => window.clearTimeout(timer.current), []);
   useEffect(() => {
     if (!anchor) return;
@@ -52,12 +55,12 @@ function useBubble() {
       window.removeEventListener("scroll", close, true);
     };
   }, [anchor]);
-  return { id, anchor, open: setAnchor, openSoon, close };
+  return { id, anchor, open: setAnchor, openSoon, openOnFocus, close };
 }
 
 /** Explains its child while the pointer rests on it or the keyboard is there. */
 export function Tooltip({ title, text, side = "top", openOnPress, children }: TooltipProps) {
-  const { id, anchor, open, openSoon, close } = useBubble();
+  const { id, anchor, open, openSoon, openOnFocus, close } = useBubble();
   /** The child's own handler comes first. */
   const on = <E extends SyntheticEvent<HTMLElement>>(name: string, handler: (event: E) => void) => ({
     [name]: (event: E) => {
@@ -73,7 +76,7 @@ export function Tooltip({ title, text, side = "top", openOnPress, children }: To
         ...on("onPointerLeave", ({ pointerType }: PointerEvent<HTMLElement>) => pointerType === "mouse" && close()),
         ...on("onPointerDown", () => openOnPress || close()),
         ...on("onClick", ({ currentTarget }) => openOnPress && open(currentTarget)),
-        ...on("onFocus", ({ currentTarget }) => currentTarget.matches(":focus-visible") && open(currentTarget)),
+        ...on("onFocus", ({ currentTarget }) => openOnFocus(currentTarget, currentTarget)),
         ...on("onBlur", close),
       })}
       {anchor && createPortal(<Bubble {...{ id, title, text, side, anchor }} />, document.body)}
@@ -86,7 +89,7 @@ export function Tooltip({ title, text, side = "top", openOnPress, children }: To
  * the time that their rows need.
  */
 export function TooltipArea({ children }: { children: ReactNode }) {
-  const { id, anchor, open, openSoon, close } = useBubble();
+  const { id, anchor, openSoon, openOnFocus, close } = useBubble();
   const explained = (target: EventTarget | null) =>
     target instanceof Element ? (target.closest<HTMLElement>("[data-tooltip]") ?? undefined) : undefined;
   return (
@@ -100,7 +103,7 @@ export function TooltipArea({ children }: { children: ReactNode }) {
       }}
       onPointerLeave={close}
       onPointerDown={close}
-      onFocus={({ target }) => target.matches(":focus-visible") && open(explained(target))}
+      onFocus={({ target }) => openOnFocus(target, explained(target))}
       onBlur={close}
     >
       {children}
