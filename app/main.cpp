@@ -57,6 +57,7 @@ int run_desktop(
     });
     if (instance && !*instance)
         return 0;
+    prepare_desktop_environment();
     open_log(shell, std::move(console_log), false);
     auto const failure = instance ? std::nullopt : std::optional { instance.error().kind };
     if (failure == Error::Kind::TimedOut || failure == Error::Kind::AlreadyExists) {
@@ -95,20 +96,18 @@ int main(int argc, char** argv)
         return args.error().exit_code;
     }
 
-    if (!args->is_headless()) {
-        prepare_desktop_environment();
+    if (!args->is_headless())
         for (auto const fd : { STDOUT_FILENO, STDERR_FILENO })
             never_wait_for_reader(fd); // A terminal that stands still must not stop the desktop.
-    }
     auto console_log = decide_start_values();
     Shell shell;
-    if (!args->is_headless())
+    if (!args->is_headless()) {
         shell.manage(std::make_shared<StartFailureDialog>([&shell](std::string const& sentence) {
             if (auto const show = module_function("desktop", "desktop_start_failure"))
                 reinterpret_cast<decltype(&desktop_start_failure)> (*show)(shell, sentence.c_str());
         }));
-    if (!args->is_headless())
         shell.exit_now(run_desktop(shell, *args, { argv, argv + argc }, std::move(console_log)));
+    }
     open_log(shell, std::move(console_log), true);
     shell.exit_now(run_headless(shell, *args));
 }

@@ -1,5 +1,6 @@
 #include "src/start/environment.h"
 
+#include "libs/base/file.h"
 #include "libs/base/text.h"
 #include "libs/platform/folders.h"
 #include "src/start/portable.h"
@@ -22,6 +23,19 @@ namespace {
     {
         auto const* const value = std::getenv(variable);
         return value ? std::optional<std::string> { value } : std::nullopt;
+    }
+
+    // Each connection to the X server reads a key, and each text needs connections. If the key lies in the user's home,
+    // whose disk may hang, a copy in memory serves them.
+    std::optional<std::filesystem::path> copy_display_key()
+    {
+        auto const home = environment_text("HOME").value_or("") + "/";
+        auto const file = environment_text("XAUTHORITY").value_or(home + ".Xauthority");
+        auto const key = file.starts_with(home) ? read_file(file) : fail("it is elsewhere");
+        auto const folder = make_runtime_folder();
+        if (!key || !folder || !write_file(*folder / "display-key", *key, 0600))
+            return {};
+        return *folder / "display-key";
     }
 }
 
@@ -57,6 +71,8 @@ ReplacedVariables const& prepare_desktop_environment()
         set("GDK_BACKEND", "x11"); // Under Wayland no program may place a window above all others.
         if (auto const* const rendering = "WEBKIT_SKIA_ENABLE_CPU_RENDERING"; !std::getenv(rendering))
             set(rendering, "1"); // takes less memory, and the pages are small
+        if (auto const key = copy_display_key())
+            set("XAUTHORITY", key->c_str());
         return replaced;
     }();
     return replaced;

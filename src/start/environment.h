@@ -8,12 +8,12 @@
 
 namespace sorvek {
 
-// The first steps of a process, in this order. All but the last change the environment: they must be over before the
-// first thread starts.
+// The first steps of a process, in this order. All but the last change the environment: no thread may read that yet.
 //
 //     prepare_environment();
 //     auto console_log = decide_start_values();
 //     Shell shell;
+//     prepare_desktop_environment();                                                         // only for windows
 //     auto const logging = start_logging(shell, std::move(console_log), args.is_headless()); // logging.h
 
 // Keeps Vulkan's implicit layers, such as other programs' overlays, out of this process and its children, unless
@@ -21,7 +21,7 @@ namespace sorvek {
 void prepare_environment();
 std::string vulkan_layer_policy(); // What came of that, for the log.
 // Tells GTK and WebKit, here and in their own processes, how to work with this program. Gives the variables that it has
-// set, with the user's own values if there were any: those are for other programs.
+// set, with the user's own values if there were any: those are for other programs. Reads a file in the user's home.
 using ReplacedVariables = std::map<std::string, std::optional<std::string>>;
 ReplacedVariables const& prepare_desktop_environment();
 // Whether a variable is set to anything but nothing, "0", "no", "off" and "false".

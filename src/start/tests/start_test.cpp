@@ -1,5 +1,6 @@
 #include "src/start/environment.h"
 
+#include "libs/base/file.h"
 #include "libs/base/log_targets.h"
 #include "libs/base/tests/temporary_folder.h"
 #include "libs/platform/folders.h"
@@ -45,6 +46,20 @@ TEST(Start, VulkanLayers)
         prepare_environment();
         EXPECT_STREQ(std::getenv("VK_LOADER_LAYERS_DISABLE"), c.layers_after) << (c.keep ? c.keep : "unset");
     }
+}
+
+TEST(Start, KeepsTheDisplaysKeyInMemory)
+{
+    TemporaryFolder const home, memory;
+    setenv("HOME", home.path().c_str(), 1);
+    setenv("XDG_RUNTIME_DIR", memory.path().c_str(), 1);
+    unsetenv("XAUTHORITY");
+    write_file(home / ".Xauthority", "key").value();
+    EXPECT_EQ(prepare_desktop_environment().at("XAUTHORITY"), std::nullopt) << "for other programs";
+    std::string const copy = std::getenv("XAUTHORITY");
+    EXPECT_TRUE(copy.starts_with(memory.path().string()));
+    EXPECT_EQ(read_file(copy), "key");
+    unsetenv("XAUTHORITY");
 }
 
 TEST(Start, DataFolderAndLog)
