@@ -6,7 +6,6 @@
 #include "src/delivery/paste.h"
 #include "src/dictation/dictation.h"
 #include "src/dictation/dictation_events.h"
-#include "src/dictation/transcription_hook.h"
 #include "src/post_processing/post_processing.h"
 #include "src/transcription/stream_events.h"
 #include "src/transcription/transcriber.h"
@@ -79,7 +78,8 @@ namespace {
             if (rewritten.post_processed_text)
                 m_dictation.history->add_rewritten(*rewritten.post_processed_text, rewritten.post_process_prompt);
             if (!is_cancelled())
-                rewritten.text = apply_transcription_hook(std::move(rewritten.text), m_dictation.cancelled);
+                rewritten.text = apply_transcription_hook(
+                    std::move(rewritten.text), std::move(m_dictation.hook), m_dictation.cancelled);
             if (is_cancelled())
                 return end_cancelled("before paste");
             return std::move(rewritten.text);

@@ -3,6 +3,7 @@
 #include "src/desktop/dictation_display.h"
 #include "src/dictation/history_writer.h"
 #include "src/dictation/speech_recorder.h"
+#include "src/dictation/transcription_hook.h"
 #include "src/transcription/live_session.h"
 
 namespace sorvek {
@@ -15,6 +16,7 @@ struct SpokenDictation {
     std::shared_ptr<LiveSession> live;      // what became text already; null: nothing
     std::shared_ptr<HistoryWriter> history; // has the recording
     std::shared_ptr<DictationCard> card;
+    FoundHook hook;
     std::stop_token cancelled;
     Registration keeps_model;  // until there is a transcript
     Registration next_begins;  // undone once the text is on its way

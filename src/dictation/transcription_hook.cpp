@@ -1,16 +1,13 @@
 #include "src/dictation/transcription_hook.h"
 
-#include "libs/base/channel.h"
 #include "libs/base/child.h"
 #include "libs/base/foreign_text.h"
 #include "libs/base/log.h"
 #include "libs/base/text.h"
-#include "libs/base/thread.h"
 #include "libs/platform/folders.h"
 
 #include <algorithm>
 #include <array>
-#include <atomic>
 
 #include <fcntl.h>
 #include <poll.h>
@@ -24,24 +21,6 @@ using namespace std::chrono_literals;
 namespace {
 
     constexpr std::size_t longest_output = 16 << 20;
-
-    // While the disk hangs, nobody knows whether there is one. Who had none the last time doesn't wait for that.
-    bool hook_exists(std::filesystem::path const& program, std::stop_token const& stop, Clock::duration limit)
-    {
-        static std::atomic<bool> there_was_none = false;
-        auto const patience = there_was_none ? std::min<Clock::duration>(limit, 500ms) : limit;
-        auto [answer, exists] = make_reply<bool>();
-        auto look = start_thread("hook-look", [program, answer = std::move(answer)](std::stop_token const&) mutable {
-            std::error_code ignored;
-            auto const exists = is_regular_file(program, ignored);
-            there_was_none = !exists;
-            answer(exists);
-        });
-        if (!look)
-            return false;
-        look->detach();
-        return exists.wait(Clock::in(patience), stop).value_or(false);
-    }
 
     void make_non_blocking(FileDescriptor const& pipe)
     {
@@ -124,20 +103,36 @@ namespace {
 
 }
 
-std::string apply_transcription_hook(std::string text, std::stop_token const& stop, Clock::duration limit)
+FoundHook find_transcription_hook(Shell& shell)
 {
-    auto const data = data_folder();
-    if (!data || text.empty())
+    auto [answer, hook] = make_reply<std::filesystem::path>();
+    shell.spawn([answer = std::move(answer)]() mutable {
+        auto const data = data_folder();
+        std::error_code ignored;
+        if (data && is_regular_file(*data / "hooks" / "transcription", ignored))
+            answer(*data / "hooks" / "transcription");
+    });
+    return std::move(hook);
+}
+
+std::string apply_transcription_hook(
+    std::string text, FoundHook hook, std::stop_token const& stop, Clock::duration limit)
+{
+    constexpr auto log_target = "tarvo_app_lib::transcription_hook";
+    constexpr auto disk_limit = 500ms;
+    if (text.empty())
         return text;
-    auto const program = *data / "hooks" / "transcription";
-    if (!hook_exists(program, stop, limit))
+    auto const program = hook.wait(Clock::in(disk_limit), stop);
+    if (!program) {
+        if (program.error() == WaitFailure::TooLate)
+            log_warn(log_target, "The disk doesn't say whether there is a transcription hook, using original text");
         return text;
-    auto changed = run_hook(program, text, stop, limit);
+    }
+    auto changed = run_hook(*program, text, stop, limit);
     if (changed)
         return std::move(*changed);
     if (changed.error().kind != Error::Kind::Cancelled)
-        log_error("tarvo_app_lib::transcription_hook", "Transcription hook failed, using original text: {}",
-            changed.error().full_text());
+        log_error(log_target, "Transcription hook failed, using original text: {}", changed.error().full_text());
     return text;
 }
 

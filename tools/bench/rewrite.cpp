@@ -96,9 +96,11 @@ static void rewrite_hook_cancel(benchmark::State& state)
     auto const hook = *data_folder() / "hooks" / "transcription";
     std::filesystem::create_directories(hook.parent_path());
     write_file(hook, "#!/bin/sh\nexec sleep 60\n", 0755).value();
+    Shell shell;
     for (auto _ : state)
-        state.SetIterationTime(seconds_to_stop(
-            [](auto const& stop) { benchmark::DoNotOptimize(apply_transcription_hook("text", stop)); }));
+        state.SetIterationTime(seconds_to_stop([&](auto const& stop) {
+            benchmark::DoNotOptimize(apply_transcription_hook("text", find_transcription_hook(shell), stop));
+        }));
 }
 BENCHMARK(rewrite_hook_cancel)->UseManualTime()->Unit(benchmark::kMillisecond)->Iterations(5);
 

@@ -35,9 +35,15 @@ namespace {
             log->line.clear();
         }
 
+        std::string apply(std::string text, std::stop_token const& stop = {}, Clock::duration limit = 30s)
+        {
+            return apply_transcription_hook(std::move(text), find_transcription_hook(shell), stop, limit);
+        }
+
         FakeUserFolders const user;
         std::filesystem::path const hook = *data_folder() / "hooks" / "transcription";
         std::shared_ptr<LastLine> log = std::make_shared<LastLine>();
+        Shell shell;
     };
 
     TEST_F(TranscriptionHook, ChangesTheTextOrLeavesIt)
@@ -66,7 +72,7 @@ namespace {
         };
         for (auto const& c : cases) {
             write_hook(c.script);
-            EXPECT_TRUE(apply_transcription_hook(c.input, {}) == c.output) << c.name;
+            EXPECT_TRUE(apply(c.input) == c.output) << c.name;
             EXPECT_EQ(
                 log->line, *c.reason ? fmt::format("Transcription hook failed, using original text: {}", c.reason) : "")
                 << c.name;
@@ -75,9 +81,9 @@ namespace {
 
     TEST_F(TranscriptionHook, MayHangOrBeMissing)
     {
-        EXPECT_EQ(apply_transcription_hook("text", {}), "text");
+        EXPECT_EQ(apply("text"), "text");
         write_hook("sleep 60");
-        EXPECT_EQ(apply_transcription_hook("text", {}, 100ms), "text");
+        EXPECT_EQ(apply("text", {}, 100ms), "text");
         EXPECT_THAT(log->line, testing::EndsWith("timed out"));
 
         std::stop_source stop;
@@ -86,14 +92,21 @@ namespace {
             stop.request_stop();
         } };
         auto const start = Clock::now();
-        EXPECT_EQ(apply_transcription_hook("text", stop.get_token()), "text");
+        EXPECT_EQ(apply("text", stop.get_token()), "text");
         EXPECT_LT(Clock::now() - start, 20s);
 
         std::filesystem::remove(hook);
         std::filesystem::create_directory(hook);
         log->line.clear();
-        EXPECT_EQ(apply_transcription_hook("text", {}), "text");
+        EXPECT_EQ(apply("text"), "text");
         EXPECT_EQ(log->line, "");
+    }
+
+    TEST_F(TranscriptionHook, TheTextWaitsForNoDiskThatHangs)
+    {
+        auto [answer, hook] = make_reply<std::filesystem::path>();
+        EXPECT_EQ(apply_transcription_hook("text", std::move(hook), {}), "text");
+        EXPECT_THAT(log->line, testing::StartsWith("The disk doesn't say"));
     }
 }
 }
