@@ -214,7 +214,8 @@ Result<std::unique_ptr<xkb_state, UnrefXkbState>> read_xkb_state()
     xkb_x11_setup_xkb_extension(*connection, XKB_X11_MIN_MAJOR_XKB_VERSION, XKB_X11_MIN_MINOR_XKB_VERSION,
         XKB_X11_SETUP_XKB_EXTENSION_NO_FLAGS, nullptr, nullptr, nullptr, nullptr);
     auto const keyboard = xkb_x11_get_core_keyboard_device_id(*connection);
-    auto* const context = xkb_context_new(XKB_CONTEXT_NO_FLAGS);
+    // Without the folders that a keymap from the server doesn't need: shortcuts would wait for the user's disk.
+    auto* const context = xkb_context_new(XKB_CONTEXT_NO_DEFAULT_INCLUDES);
     auto* const keymap = xkb_x11_keymap_new_from_device(context, *connection, keyboard, XKB_KEYMAP_COMPILE_NO_FLAGS);
     auto* const state = keymap ? xkb_x11_state_new_from_device(keymap, *connection, keyboard) : nullptr;
     xkb_keymap_unref(keymap);
