@@ -61,6 +61,7 @@ std::string deliver(Shell& shell, std::string const& settings, std::string text)
             shell.request_exit(1);
         }
     }) == 0;
+    KeyPresses { shell, {} }; // What was copied is back before the next use.
     auto const notices = shell.find<NoticeStore>()->notices();
     return has_arrived ? "typed" : notices.empty() ? "failed" : std::string { enum_name(notices[0].code) };
 }
