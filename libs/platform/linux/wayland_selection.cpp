@@ -165,16 +165,14 @@ void WaylandSelection::on_selection(PastePlace place, zwlr_data_control_offer_v1
 
 WaylandSelection::Content WaylandSelection::read(PastePlace place, std::function<bool()> somebody_waits)
 {
-    std::lock_guard const lock { m_reading };
-    std::shared_ptr<Offer> offer;
-    {
-        std::lock_guard const lock { m_mutex };
-        if (auto const& own = at(place).own) // Asked for through the compositor, it would pass for pasted.
-            return own->content;
-        offer = at(place).offer;
-    }
+    std::lock_guard const reading { m_reading };
+    std::unique_lock lock { m_mutex };
+    if (auto const& own = at(place).own) // Asked for through the compositor, it would pass for pasted.
+        return own->content;
+    auto const offer = at(place).offer;
     if (offer && offer->content)
         return offer->content;
+    lock.unlock();
     Formats content;
     if (offer) {
         OwnerPatience patience { std::move(somebody_waits) };
@@ -189,6 +187,7 @@ WaylandSelection::Content WaylandSelection::read(PastePlace place, std::function
             content.emplace(secret_mark, "secret"); // It stays one, however slow its owner is to say so.
     }
     auto result = std::make_shared<Formats const>(std::move(content));
+    lock.lock();
     if (offer)
         offer->content = result;
     return result;
