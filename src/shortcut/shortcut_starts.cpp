@@ -40,7 +40,16 @@ ShortcutStarts::Start const& ShortcutStarts::note(
         if (start.kind != Kind::Repeat)
             start.look_at = at + delay - early;
     }
+    m_before = m_last.at;
     return m_last = start;
+}
+
+void ShortcutStarts::note_stillness(Clock::time_point since)
+{
+    if (since == m_last.at)
+        m_is_still = true;
+    else if (since == m_before && m_last.kind == Kind::Unsure) // A busy desktop has answered late.
+        m_last.kind = Kind::Repeat;
 }
 
 }

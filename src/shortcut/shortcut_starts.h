@@ -24,12 +24,13 @@ public:
     // The program was started for this binding. `repeat` is empty where nobody tells it.
     Start const& note(std::string_view binding_id, Clock::time_point at, std::optional<KeyRepeat> const& repeat);
     Start const& last() const { return m_last; }
-    // At `look_at` the user had done nothing since the press. So they hold the keys.
-    void note_stillness() { m_is_still = true; }
+    // At `look_at` of the start at this time, or later, the user had done nothing since. So they hold the keys.
+    void note_stillness(Clock::time_point since);
 
 private:
     std::string m_binding_id;
     Start m_last;
+    Clock::time_point m_before {}; // when the start before that was
     bool m_is_still = false;
 };
 

@@ -39,13 +39,17 @@ namespace {
                 auto const at = Clock::time_point { 1h } + std::chrono::milliseconds { ms };
                 kinds += "PRU"[static_cast<int>(starts.note("transcribe", at, c.repeat).kind)];
                 if (c.is_still && kinds == "P")
-                    starts.note_stillness();
+                    starts.note_stillness(at);
             }
             EXPECT_EQ(kinds, c.kinds) << c.name;
         }
+        Clock::time_point const press { 1h };
         ShortcutStarts starts;
-        starts.note("transcribe", Clock::time_point { 1h }, usual);
-        EXPECT_EQ(starts.note("read_aloud", Clock::time_point { 1h + 20ms }, usual).kind, ShortcutStarts::Kind::Press);
+        starts.note("transcribe", press, usual);
+        EXPECT_EQ(starts.note("read_aloud", press + 20ms, usual).kind, ShortcutStarts::Kind::Press);
+        EXPECT_EQ(starts.note("read_aloud", press + 520ms, usual).kind, ShortcutStarts::Kind::Unsure);
+        starts.note_stillness(press + 20ms); // told late
+        EXPECT_EQ(starts.last().kind, ShortcutStarts::Kind::Repeat);
     }
 
 }
