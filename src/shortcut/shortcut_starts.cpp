@@ -8,9 +8,9 @@ namespace sorvek {
 using namespace std::chrono_literals;
 
 namespace {
-    constexpr auto quickest_fingers = 100ms;
-    // A busy desktop starts the program by so much early or late, and not always in order.
-    constexpr auto early = 50ms;
+    constexpr auto quickest_fingers = 100ms; // to let go of a shortcut and press it again
+    // A busy desktop starts the program by so much early or late, seen from the last time, and not always in order.
+    constexpr auto early = 150ms;
     constexpr auto late = 250ms;
     constexpr auto usually_late = 150ms; // where waiting for more would be felt
     constexpr auto longest_hold = 1s;    // that a text waits for, if no repeat tells of it
@@ -22,14 +22,14 @@ ShortcutStarts::Start const& ShortcutStarts::note(
 {
     auto const [is_on, delay, interval] = repeat.value_or(KeyRepeat {});
     auto const is_same = std::exchange(m_binding_id, binding_id) == binding_id;
-    auto const is_still = std::exchange(m_is_still, false);
     auto const gap = at - m_last.at;
-    auto const is_in_row = gap <= m_last.next_is_repeat;
-    auto const is_first_due = m_last.look_at && at >= *m_last.look_at && gap <= delay + late;
+    auto const is_repeat = gap <= m_last.next_is_repeat || at <= m_held_until + quickest_fingers;
+    auto const may_be_first_repeat
+        = repeat && is_on && m_last.kind != Kind::Repeat && gap >= delay - early && gap <= delay + late;
 
     Start start { .at = std::max(at, m_last.at), .next_is_repeat = quickest_fingers, .up_by = at + longest_hold };
-    if (is_same && (is_in_row || is_first_due))
-        start.kind = is_in_row || is_still ? Kind::Repeat : Kind::Unsure;
+    if (is_same && (is_repeat || may_be_first_repeat))
+        start.kind = is_repeat ? Kind::Repeat : Kind::Unsure;
     if (!repeat) {
         start.next_is_repeat = untold_delay;
     } else if (is_on) {
@@ -37,19 +37,18 @@ ShortcutStarts::Start const& ShortcutStarts::note(
         start.up_by = std::min(start.up_by, at + next + usually_late);
         if (start.kind != Kind::Press)
             start.next_is_repeat = interval + (start.kind == Kind::Repeat ? late : usually_late);
-        if (start.kind != Kind::Repeat)
-            start.look_at = at + delay - early;
     }
-    m_before = m_last.at;
+    if (start.kind != Kind::Repeat)
+        m_before = std::exchange(m_pressed_at, start.at);
     return m_last = start;
 }
 
-void ShortcutStarts::note_stillness(Clock::time_point since)
+void ShortcutStarts::note_held(Clock::time_point pressed_at, Clock::time_point until)
 {
-    if (since == m_last.at)
-        m_is_still = true;
-    else if (since == m_before && m_last.kind == Kind::Unsure) // A busy desktop has answered late.
-        m_last.kind = Kind::Repeat;
+    if (pressed_at == m_pressed_at && until <= m_last.at + longest_hold) // Else there would have been repeats.
+        m_held_until = until;
+    else if (pressed_at == m_before && m_last.kind == Kind::Unsure && m_last.at <= until + quickest_fingers)
+        m_last.kind = Kind::Repeat; // A busy desktop has answered late.
 }
 
 }

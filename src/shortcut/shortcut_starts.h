@@ -16,22 +16,22 @@ public:
     struct Start {
         Kind kind = Kind::Press;
         Clock::time_point at {};
-        Clock::duration next_is_repeat {};           // Nobody presses a shortcut again so soon.
-        Clock::time_point up_by {};                  // unless another start comes
-        std::optional<Clock::time_point> look_at {}; // The first repeat may come soon after: see note_stillness().
+        Clock::duration next_is_repeat {}; // Nobody presses a shortcut again so soon.
+        Clock::time_point up_by {};        // unless another start comes
     };
 
     // The program was started for this binding. `repeat` is empty where nobody tells it.
     Start const& note(std::string_view binding_id, Clock::time_point at, std::optional<KeyRepeat> const& repeat);
     Start const& last() const { return m_last; }
-    // At `look_at` of the start at this time, or later, the user had done nothing since. So they hold the keys.
-    void note_stillness(Clock::time_point since);
+    // The user had done nothing from this press until then. So they held its keys: tell it again and again.
+    void note_held(Clock::time_point pressed_at, Clock::time_point until);
 
 private:
     std::string m_binding_id;
     Start m_last;
-    Clock::time_point m_before {}; // when the start before that was
-    bool m_is_still = false;
+    Clock::time_point m_pressed_at {}; // of its press
+    Clock::time_point m_before {};     // of the press before
+    Clock::time_point m_held_until {};
 };
 
 }
