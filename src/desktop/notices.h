@@ -47,7 +47,7 @@ enum class NoticeReason {
     NoModel,  // or neither service nor model.
     KeyRefused,
     SwitchedOff, // One of these, but their page shows only while post-processing is switched on.
-    Refused, // The notice's detail is what the service answered.
+    Refused,     // The notice's detail is what the service answered.
     NotReached,
     TimedOut,
     Incomplete, // The answer broke off, or there was no text in it.
