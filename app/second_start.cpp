@@ -28,10 +28,15 @@ namespace {
             std::this_thread::sleep_for(first_look);
             for (auto now = Clock::now(); now < pressed_at + longest; now = Clock::now()) {
                 auto const last_action = keys->last_user_action();
-                if (!last_action || *last_action > pressed_at)
+                if (!last_action)
                     return;
-                shell.post_to_main(
-                    [&shell, pressed_at, now] { shell.find<ShortcutStarts>()->note_held(pressed_at, now); });
+                auto const is_held = *last_action <= pressed_at;
+                shell.post_to_main([=, &shell] {
+                    auto const starts = shell.find<ShortcutStarts>();
+                    is_held ? starts->note_held(pressed_at, now) : starts->note_action(pressed_at, *last_action);
+                });
+                if (!is_held)
+                    return;
                 std::this_thread::sleep_for(interval);
             }
         });

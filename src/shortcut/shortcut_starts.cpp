@@ -15,6 +15,7 @@ namespace {
     constexpr auto usually_late = 150ms; // where waiting for more would be felt
     constexpr auto longest_hold = 1s;    // that a text waits for, if no repeat tells of it
     constexpr auto untold_delay = 700ms;
+    constexpr auto last_repeat = 200ms; // after the keys are up
 }
 
 ShortcutStarts::Start const& ShortcutStarts::note(
@@ -23,7 +24,9 @@ ShortcutStarts::Start const& ShortcutStarts::note(
     auto const [is_on, delay, interval] = repeat.value_or(KeyRepeat {});
     auto const is_same = std::exchange(m_binding_id, binding_id) == binding_id;
     auto const gap = at - m_last.at;
-    auto const is_repeat = gap <= m_last.next_is_repeat || at <= m_held_until + quickest_fingers;
+    auto const is_released = m_action_at && at > *m_action_at + last_repeat;
+    auto const is_repeat = gap <= (is_released ? Clock::duration { quickest_fingers } : m_last.next_is_repeat)
+        || at <= m_held_until + quickest_fingers;
     auto const may_be_first_repeat
         = repeat && is_on && m_last.kind != Kind::Repeat && gap >= delay - early && gap <= delay + late;
 
@@ -38,8 +41,10 @@ ShortcutStarts::Start const& ShortcutStarts::note(
         if (start.kind != Kind::Press)
             start.next_is_repeat = interval + (start.kind == Kind::Repeat ? late : usually_late);
     }
-    if (start.kind != Kind::Repeat)
+    if (start.kind != Kind::Repeat) {
         m_before = std::exchange(m_pressed_at, start.at);
+        m_action_at.reset();
+    }
     return m_last = start;
 }
 
@@ -49,6 +54,12 @@ void ShortcutStarts::note_held(Clock::time_point pressed_at, Clock::time_point u
         m_held_until = until;
     else if (pressed_at == m_before && m_last.kind == Kind::Unsure && m_last.at <= until + quickest_fingers)
         m_last.kind = Kind::Repeat; // A busy desktop has answered late.
+}
+
+void ShortcutStarts::note_action(Clock::time_point pressed_at, Clock::time_point action_at)
+{
+    if (pressed_at == m_pressed_at)
+        m_action_at = action_at;
 }
 
 }

@@ -25,6 +25,8 @@ public:
     Start const& last() const { return m_last; }
     // The user had done nothing from this press until then. So they held its keys: tell it again and again.
     void note_held(Clock::time_point pressed_at, Clock::time_point until);
+    // Then they did something: most often they let go.
+    void note_action(Clock::time_point pressed_at, Clock::time_point action_at);
 
 private:
     std::string m_binding_id;
@@ -32,6 +34,7 @@ private:
     Clock::time_point m_pressed_at {}; // of its press
     Clock::time_point m_before {};     // of the press before
     Clock::time_point m_held_until {};
+    std::optional<Clock::time_point> m_action_at;
 };
 
 }
