@@ -15,7 +15,7 @@ namespace {
     constexpr auto usually_late = 150ms; // where waiting for more would be felt
     constexpr auto longest_hold = 1s;    // that a text waits for, if no repeat tells of it
     constexpr auto untold_delay = 700ms;
-    constexpr auto last_repeat = 200ms; // after the keys are up
+    constexpr auto last_repeat = 300ms; // after the keys are up
 }
 
 ShortcutStarts::Start const& ShortcutStarts::note(
@@ -25,8 +25,9 @@ ShortcutStarts::Start const& ShortcutStarts::note(
     auto const is_same = std::exchange(m_binding_id, binding_id) == binding_id;
     auto const gap = at - m_last.at;
     auto const is_released = m_action_at && at > *m_action_at + last_repeat;
-    auto const is_repeat = gap <= (is_released ? Clock::duration { quickest_fingers } : m_last.next_is_repeat)
-        || at <= m_held_until + quickest_fingers;
+    auto const row_end
+        = is_released ? std::min<Clock::duration>(m_last.next_is_repeat, usually_late) : m_last.next_is_repeat;
+    auto const is_repeat = gap <= row_end || at <= m_held_until + quickest_fingers;
     auto const may_be_first_repeat
         = repeat && is_on && m_last.kind != Kind::Repeat && gap >= delay - early && gap <= delay + late;
 

@@ -51,8 +51,8 @@ namespace {
         starts.note_held(press + 20ms, press + 500ms); // told late
         EXPECT_EQ(starts.last().kind, ShortcutStarts::Kind::Repeat);
         starts.note_action(press + 520ms, press + 600ms);
-        EXPECT_EQ(starts.note("read_aloud", press + 700ms, usual).kind, ShortcutStarts::Kind::Repeat); // a late one
-        EXPECT_EQ(starts.note("read_aloud", press + 880ms, usual).kind, ShortcutStarts::Kind::Press);
+        EXPECT_EQ(starts.note("read_aloud", press + 690ms, usual).kind, ShortcutStarts::Kind::Repeat); // a late one
+        EXPECT_EQ(starts.note("read_aloud", press + 950ms, usual).kind, ShortcutStarts::Kind::Press);
     }
 
 }
