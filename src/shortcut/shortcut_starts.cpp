@@ -26,7 +26,7 @@ ShortcutStarts::Start const& ShortcutStarts::note(
     auto const gap = at - m_last.at;
     auto const is_released = m_action_at && at > *m_action_at + last_repeat;
     auto const row_end
-        = is_released ? std::min<Clock::duration>(m_last.next_is_repeat, usually_late) : m_last.next_is_repeat;
+        = is_released ? std::min(m_last.next_is_repeat, interval + quickest_fingers) : m_last.next_is_repeat;
     auto const is_repeat = gap <= row_end || at <= m_held_until + quickest_fingers;
     auto const may_be_first_repeat
         = repeat && is_on && m_last.kind != Kind::Repeat && gap >= delay - early && gap <= delay + late;
