@@ -1,11 +1,13 @@
 #pragma once
 #include <string>
+#include <string_view>
 
 // The model leaves a capital or a full stop out now and then, mostly in short sayings.
 namespace ostrel::whisper {
 
-// The beginning of a text: with a capital, and without the blank that comes before every word.
-std::string begin_text(std::string);
+// The beginning of a text: with a capital as its language has it ("tr"; empty if that isn't known), and without the
+// blank that comes before every word.
+std::string begin_text(std::string, std::string_view language);
 // Whether a word can be the first one: with a capital, or in a script that has none. What follows without a blank, as
 // in "example.com", is no word.
 bool may_begin_sentence(std::string const& word);
