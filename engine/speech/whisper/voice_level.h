@@ -10,6 +10,7 @@ class VoiceLevel {
 public:
     // Takes the power of the next 20 ms.
     bool is_voice(float power_db);
+    float quietest_db() const { return m_quietest_db; } // lately
 
 private:
     float m_loudest_db = -200;
