@@ -5,14 +5,14 @@
 #include "engine/speech/whisper/voice_level.h"
 #include <algorithm>
 #include <cmath>
+#include <functional>
 
 namespace ostrel::whisper {
 
 namespace {
 
-    constexpr float usual_db = -20; // of a voice at its loudest
-    constexpr float likely = 0.5f;
-    constexpr int shortest_word = 5; // frames of 32 ms
+    constexpr float usual_db = -20;          // of a voice at its loudest
+    constexpr std::size_t shortest_word = 5; // frames of 32 ms
 
     Result<VoiceActivity> load_model()
     {
@@ -30,11 +30,11 @@ VoiceDetector::VoiceDetector()
         log(OSTREL_LOG_WARN, "noise is taken for speech: the engine lacks silero-vad.gguf. " + model.error().detail);
 }
 
-bool VoiceDetector::is_voice(std::span<float const> sound)
+float VoiceDetector::likelihood(std::span<float const> sound)
 {
     constexpr auto length = VoiceActivity::frame_length;
     if (!m_model)
-        return true;
+        return 1;
     float loudest_db = -100;
     for (auto rest = sound; rest.size() >= length; rest = rest.subspan(length))
         loudest_db = std::max(loudest_db, power_db(rest.first(length)));
@@ -42,16 +42,16 @@ bool VoiceDetector::is_voice(std::span<float const> sound)
 
     VoiceActivity::Memory memory;
     std::array<float, length> frame;
-    for (int n_voiced = 0; !sound.empty(); sound = sound.subspan(std::min(sound.size(), length))) {
+    std::vector<float> voices(shortest_word);
+    for (; !sound.empty(); sound = sound.subspan(std::min(sound.size(), length))) {
         frame.fill(0);
         std::ranges::transform(sound.first(std::min(sound.size(), length)), frame.begin(),
             [&](float sample) { return std::clamp(factor * sample, -1.f, 1.f); });
         auto const probability = m_model->probability(memory, frame);
-        n_voiced += !probability || *probability >= likely;
-        if (n_voiced == shortest_word)
-            return true;
+        voices.push_back(probability.value_or(1));
     }
-    return false;
+    std::ranges::nth_element(voices, voices.begin() + shortest_word - 1, std::greater());
+    return voices[shortest_word - 1];
 }
 
 }

@@ -10,8 +10,8 @@ public:
     // Takes the model that lies beside the engine. Without it every sound passes for a voice, and the log says so.
     VoiceDetector();
 
-    // Of something short, with a little of the silence before it. Its loudness makes no difference.
-    bool is_voice(std::span<float const>);
+    // How likely something short is a voice, with a little of the silence before it. Its loudness makes no difference.
+    float likelihood(std::span<float const>);
 
 private:
     std::optional<VoiceActivity> m_model;
