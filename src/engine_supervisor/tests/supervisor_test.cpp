@@ -212,7 +212,7 @@ namespace {
 
     TEST_F(Supervisor, AWorkerThatHangsIsReplacedSoon)
     {
-        start({ .standstill = 1s });
+        start({ .standstill = 2s });
         ASSERT_TRUE(load());
         for (std::string const call : { "feed", "finalize", "run" }) {
             set_rules(call + " cpu hang\n");
