@@ -17,7 +17,7 @@ namespace {
     constexpr std::size_t longest_test = 2 * sample_rate;
     // Of what the detector says. Hardly any noise reaches the second one, and nearly each word does.
     constexpr float likely_voice = 0.5f;
-    constexpr float clear_voice = 0.95f;
+    constexpr float clear_voice = 0.9f;
 
 }
 
@@ -53,9 +53,12 @@ void SpokenSound::judge()
     auto const first = m_loud.is_voice ? last(tells_end)
                                        : std::max(m_loud.begin - std::min(m_loud.begin, pause), last(longest_test));
     auto const likelihood = m_detector.likelihood(std::span(m_samples).subspan(first, now - first));
-    m_loud.next_test = now + std::clamp((now - m_loud.begin) / 4, between_tests, tells_end / 2);
     m_is_clear = m_is_clear || likelihood >= clear_voice;
-    bool const was_voice = std::exchange(m_loud.is_voice, likelihood >= likely_voice);
+    // What began before the sound was cut is too short to tell.
+    bool const goes_on = m_loud.is_voice && now < tells_end;
+    bool const was_voice = std::exchange(m_loud.is_voice, goes_on || likelihood >= likely_voice);
+    auto const soon = std::clamp((now - m_loud.begin) / 4, between_tests, tells_end / 2);
+    m_loud.next_test = now + (m_loud.is_voice && m_is_clear ? tells_end / 2 : soon);
     if (m_loud.is_voice && !was_voice) {
         m_voice_end = m_loud.end;
         m_n_voice += m_loud.n_loud;
@@ -69,6 +72,7 @@ void SpokenSound::end_loud_sound()
 {
     if (!m_loud.is_voice)
         judge();
+    m_has_noise = m_has_noise || !m_loud.is_voice;
     auto const room_db = m_level.quietest_db();
     for (auto place = m_loud.begin; !m_loud.is_voice && place + frame <= m_measured_end; place += frame) {
         auto const sound = std::span(m_samples).subspan(place, frame);
@@ -106,7 +110,7 @@ std::size_t SpokenSound::judged_end() const
     return is_open ? std::max(m_loud.begin, size() - std::min(size(), tells_voice)) : size();
 }
 
-double SpokenSound::silence() const { return static_cast<double>(m_samples.size() - m_voice_end) / sample_rate; }
+double SpokenSound::silence() const { return static_cast<double>(judged_end() - m_voice_end) / sample_rate; }
 double SpokenSound::voice_seconds() const { return static_cast<double>(m_n_voice) / sample_rate; }
 
 }

@@ -29,9 +29,10 @@ public:
     std::size_t voice_end() const { return m_voice_end; } // 0: nobody has spoken.
     // Behind that place somebody may have begun to speak: it is too early to tell.
     std::size_t judged_end() const;
-    double silence() const;       // seconds since somebody spoke, or since the start
+    double silence() const;       // seconds since somebody spoke, or since the start, up to that place
     double voice_seconds() const; // with what was taken away
     Voice voice() const;          // in what is there
+    bool is_noise() const { return m_has_noise && m_voice_end == 0; } // and nobody speaks
 
 private:
     void end_loud_sound();
@@ -43,6 +44,7 @@ private:
     std::size_t m_voice_end = 0;
     std::size_t m_n_voice = 0; // samples
     bool m_is_clear = false;
+    bool m_has_noise = false;
 
     // The last one without a pause.
     struct LoudSound {
