@@ -15,8 +15,8 @@ namespace {
     constexpr std::size_t tells_end = sample_rate * 16 / 25; // of a voice, in what goes on behind it without a pause
     constexpr std::size_t between_tests = sample_rate / 10;  // at first
     constexpr std::size_t longest_test = 2 * sample_rate;
-    // Of what the detector says. Hardly any noise reaches the second one, and nearly each word does.
-    constexpr float likely_voice = 0.5f;
+    // Of what the detector says. Whispered words reach no more than the first one; hardly any noise reaches the second.
+    constexpr float likely_voice = 0.3f;
     constexpr float clear_voice = 0.9f;
 
 }
