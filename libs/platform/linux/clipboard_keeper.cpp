@@ -12,6 +12,7 @@ using namespace sorvek;
 
 int main()
 {
+    std::signal(SIGPIPE, SIG_IGN); // An application may stop reading in the middle.
     int ends[2];
     if (pipe(ends) != 0)
         return 1;
