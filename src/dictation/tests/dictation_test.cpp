@@ -200,7 +200,7 @@ namespace {
             EXPECT_EQ(world.history(), c.history);
             EXPECT_EQ(world.recordings(), recordings);
             EXPECT_EQ(world.notice_codes(), c.notices);
-            EXPECT_EQ(world.field->steps.back() == "write text",
+            EXPECT_EQ(world.field->has("write text"),
                 c.lost_recordings && world.field->paste_outcome == PasteOutcome::NotTaken);
         }
     }
@@ -359,7 +359,7 @@ namespace {
         write_file(hook, "#!/bin/sh\ntr a-z A-Z").value();
         std::filesystem::permissions(hook, std::filesystem::perms::owner_all);
         EXPECT_THAT(world.dictate("transcribe"), ElementsAre("typed"));
-        EXPECT_THAT(world.field->steps, testing::Contains("lend TEXT"));
+        EXPECT_TRUE(world.field->has("lend TEXT"));
         wait_until([&] { return !world.history().empty(); });
         EXPECT_THAT(world.history(), ElementsAre("text (audio)"));
         EXPECT_EQ(world.shell.find<HistoryManager>()->get_entry_by_id(1).value()->app_name, "Editor");
