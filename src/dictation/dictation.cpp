@@ -172,7 +172,7 @@ void Dictation::end(Registration next_begins)
     prepare_paste(shell);
     SpokenDictation spoken {
         .speech = m_speech.take_speech(),
-        .live = m_live,
+        .live = std::move(m_live), // It keeps the model, and ends with its last owner if there was nothing to hear.
         .history = m_history,
         .card = m_card,
         .hook = std::move(m_hook),

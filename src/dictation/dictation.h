@@ -78,7 +78,7 @@ private:
     std::stop_source m_cancel; // the only sign: microphone, engine, model, script and paste wait with it
     std::shared_ptr<DictationCard> const m_card;
     std::shared_ptr<HistoryWriter> const m_history;
-    std::shared_ptr<LiveSession> const m_live; // null: the text is made afterwards
+    std::shared_ptr<LiveSession> m_live; // null: the text is made afterwards
     SpeechRecorder m_speech;
     FoundHook m_hook;
     recorder::Result<> m_opened; // why nobody listens
