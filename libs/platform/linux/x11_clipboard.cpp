@@ -203,8 +203,10 @@ namespace {
             // Whether the paste's keys are still in its queue. Not every program tells.
             bool target_hangs() const
             {
+                if (!m_loan->target.answers)
+                    return false;
                 auto connection = X11Connection::open();
-                return connection && m_loan->target.answers
+                return connection
                     && !X11Question { *connection, m_loan->target.window }.is_answered(
                         Clock::in(answer_limit), [](auto const&) {});
             }
