@@ -322,7 +322,8 @@ TEST(PasteOnDesktop, ArrivesAfterAProgramWasKilledWhileItTyped)
     {
         TextField const hanging { 60'000 };
         auto const killed = Child::start(program("paste_probe"), { "--set", "paste_method=direct", text }).value();
-        run("until xprop -root _SORVEK_LENT_KEYS | grep =; do sleep 0.1; done");
+        // Its keys follow at once, and then it waits for the window. A kill among them would leave one down.
+        run("until xprop -root _SORVEK_LENT_KEYS | grep =; do sleep 0.1; done; sleep 1");
         run(fmt::format("pkill -KILL -P {}", killed.pid()));
     }
     TextField const field;
