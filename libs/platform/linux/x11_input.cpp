@@ -380,6 +380,7 @@ namespace {
         // become a part of whatever is pressed. It may miss that they are off again, so they hold up no text for long.
         bool a_hidden_key_is_down()
         {
+            while (m_xkb.next_event()) { } // Every connection hears of changed layouts.
             XcbPointer<xcb_xkb_get_state_reply_t> const state { wayland_window_has_focus(m_connection)
                     ? nullptr
                     : xcb_xkb_get_state_reply(m_xkb, xcb_xkb_get_state(m_xkb, XCB_XKB_ID_USE_CORE_KBD), nullptr) };
