@@ -3,6 +3,8 @@
 #include "libs/shell/shell.h"
 #include "src/transcription/loaded_model.h"
 
+#include <fmt/ranges.h>
+
 namespace sorvek {
 
 static constexpr std::string_view log_target = "tarvo_app_lib::managers::transcription";

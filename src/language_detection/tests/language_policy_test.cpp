@@ -3,6 +3,7 @@
 #include "src/models/model_info.h"
 #include "src/settings/settings.h"
 
+#include <fmt/ranges.h>
 #include <gtest/gtest.h>
 
 namespace sorvek {
