@@ -1,5 +1,4 @@
 #pragma once
-#include "libs/base/file.h"
 #include "libs/platform/output_mute.h"
 
 #include <functional>
@@ -9,8 +8,7 @@ namespace sorvek {
 
 // Keeps the loudspeakers quiet while somebody speaks, and gives them back as they were. What is muted stands in a small
 // file meanwhile, so that a start after a crash can undo it: else they would stay mute for good, and every later
-// recording take that for the user's wish. Any thread. The sound server may take 500 ms; all but restore() wait for the
-// disk, too.
+// recording take that for the user's wish. Any thread; a call blocks for 500 ms at most.
 class LoudspeakerMute {
 public:
     explicit LoudspeakerMute(OutputMute* loudspeakers)
@@ -23,9 +21,7 @@ public:
     // Nothing happens unless `is_wanted` says so under the lock: whoever changes its answer restores afterwards, and
     // must find this mute.
     void mute(std::function<bool()> const& is_wanted);
-    // True: the note is still there, for remove_old_note().
-    bool restore();
-    void remove_old_note();
+    void restore();
     // Restores, and never mutes again.
     void shut_down();
 
@@ -33,17 +29,12 @@ private:
     struct Mute {
         std::string output;
         std::optional<bool> was_muted;
-        FileDescriptor note; // Locked: other running programs leave it alone.
     };
-    // With m_disk held.
     void undo_earlier_locked();
-    void remove_old_note_locked();
 
     OutputMute* const m_loudspeakers;
-    std::mutex m_disk;          // Held by who works on the note. Locked before m_mutex.
-    std::mutex m_mutex;         // Guards the rest, and never waits for the disk.
+    std::mutex m_mutex;
     std::optional<Mute> m_mute; // while they are muted by this program
-    FileDescriptor m_old_note;  // of what was restored since
     bool m_is_shut_down = false;
 };
 
