@@ -120,5 +120,7 @@ export function historyAnswers(emit: Emit): Record<string, (args: any) => unknow
     "dialog|open": () => ["/home/somebody/interview.mp3", "/home/somebody/lecture, part two.m4a"],
     "dialog|save": () => "/home/somebody/Sorvek.md",
     export_history: () => entries.length,
+    count_old_texts: ({ period }) => (period === "never" ? 0 : 1234),
+    count_old_recordings: ({ period }) => (period === "never" ? 0 : 1),
   };
 }

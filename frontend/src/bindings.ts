@@ -225,6 +225,11 @@ export const commands = {
   updateHistoryLimit: (limit: number) => result<null>("update_history_limit", { limit }),
   updateRecordingRetentionPeriod: (period: string) => result<null>("update_recording_retention_period", { period }),
   updateTextRetentionPeriod: (period: string) => result<null>("update_text_retention_period", { period }),
+  /** How many texts Keep Texts would delete at once with this choice. */
+  countOldTexts: (period: RecordingRetentionPeriod) => result<number>("count_old_texts", { period }),
+  /** The same for Keep Recordings. */
+  countOldRecordings: (period: RecordingRetentionPeriod, limit: number) =>
+    result<number>("count_old_recordings", { period, limit }),
   changeHistoryPausedSetting: (paused: boolean) => result<null>("change_history_paused_setting", { paused }),
   getHistoryStats: () => result<HistoryStats>("get_history_stats"),
   /** Writes the entries shown to `path` (`.md` or `.txt`); returns how many. */

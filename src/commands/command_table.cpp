@@ -289,6 +289,14 @@ std::span<Command const> command_table()
         task("update_history_limit", "", { "limit" }, update_history_limit),
         task("update_recording_retention_period", "", { "period" }, update_recording_retention_period),
         task("update_text_retention_period", "", { "period" }, update_text_retention_period),
+        task("count_old_texts", "How many texts Keep Texts would delete at once with this choice.", { "period" },
+            [](State<HistoryManager> history, RecordingRetentionPeriod period) {
+                return history->count_old_texts(period);
+            }),
+        task("count_old_recordings", "The same for Keep Recordings.", { "period", "limit" },
+            [](State<HistoryManager> history, RecordingRetentionPeriod period, std::uint64_t limit) {
+                return history->count_old_recordings(period, limit);
+            }),
         command("change_history_paused_setting", "", { "paused" }, change<&AppSettings::history_paused>),
         task("get_history_stats", "", {}, [](State<HistoryManager> history) { return count_dictations(*history); }),
         task("export_history", "Writes the entries shown to `path` (`.md` or `.txt`); returns how many.",

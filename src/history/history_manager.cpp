@@ -3,7 +3,6 @@
 #include "src/desktop/notices.h"
 #include "src/history/history_schema.h"
 #include "src/history/recording_file.h"
-#include "src/settings/settings.h"
 #include "src/sound_files/wav_writer.h"
 
 #include <ctime>
@@ -46,6 +45,58 @@ namespace {
             return std::chrono::days { 90 };
         }
         std::unreachable();
+    }
+
+    using Time = HistoryManager::Time;
+
+    constexpr std::string_view dictations = "saved = 0 AND source_name IS NULL";
+    constexpr std::string_view recorded_dictations = "saved = 0 AND source_name IS NULL AND file_name != ''";
+
+    // Entries of which something isn't kept any longer: a condition with one number in it.
+    struct OldEntries {
+        std::string condition;
+        std::int64_t number;
+    };
+
+    std::optional<OldEntries> older_than_limit(std::string_view entries, RecordingRetentionPeriod period, Time now)
+    {
+        auto const limit = age_limit(period);
+        if (!limit)
+            return {};
+        auto const oldest = std::chrono::floor<std::chrono::seconds>(now - *limit).time_since_epoch().count();
+        return OldEntries { fmt::format("{} AND timestamp < ?1", entries), oldest };
+    }
+
+    // Those that go whole. None: all texts stay.
+    std::optional<OldEntries> old_texts(RecordingRetentionPeriod period, Time now)
+    {
+        return older_than_limit(dictations, period, now);
+    }
+
+    // Those that lose their recording. None: all recordings stay.
+    std::optional<OldEntries> old_recordings(RecordingRetentionPeriod period, std::uint64_t history_limit, Time now)
+    {
+        if (period != RecordingRetentionPeriod::PreserveLimit)
+            return older_than_limit(recorded_dictations, period, now);
+        return OldEntries { fmt::format("{0} AND id NOT IN (SELECT id FROM transcription_history WHERE {0} "
+                                        "ORDER BY id DESC LIMIT ?1)",
+                                recorded_dictations),
+            static_cast<std::int64_t>(history_limit) };
+    }
+
+    Result<std::uint64_t> count(HistoryManager const& history, std::optional<OldEntries> const& old)
+    {
+        std::uint64_t number = 0;
+        if (!old)
+            return number;
+        auto const done = history.work_on([&](Database& database) {
+            number = static_cast<std::uint64_t>(database.integer(
+                fmt::format("SELECT count(*) AS value FROM transcription_history WHERE {}", old->condition),
+                { old->number }));
+        });
+        if (!done)
+            return std::unexpected(done.error());
+        return number;
     }
 
     // 0: there is none.
@@ -274,40 +325,18 @@ Result<> HistoryManager::cleanup_after(HistoryEntry const& newest) const
         std::chrono::system_clock::from_time_t(is_confirmed ? newest.timestamp : (*before)->timestamp));
 }
 
-Result<> HistoryManager::cleanup_history(std::chrono::system_clock::time_point now) const
+Result<> HistoryManager::cleanup_history(Time now) const
 {
-    constexpr std::string_view dictations = "saved = 0 AND source_name IS NULL";
-    auto const time_before = [now](std::chrono::seconds age) {
-        return std::chrono::floor<std::chrono::seconds>(now - age).time_since_epoch().count();
-    };
     auto const settings = load_settings(m_shell);
-    auto const text_age = age_limit(settings.text_retention_period);
-    auto const old_texts = fmt::format("{} AND timestamp < ?1", dictations);
-    auto const text_limit = text_age ? time_before(*text_age) : 0;
-
-    std::string old_recordings;
-    std::int64_t recording_limit = 0;
-    if (auto const age = age_limit(settings.recording_retention_period)) {
-        old_recordings = fmt::format("{} AND file_name != '' AND timestamp < ?1", dictations);
-        recording_limit = time_before(*age);
-    } else if (settings.recording_retention_period == RecordingRetentionPeriod::PreserveLimit) {
-        old_recordings = fmt::format("{0} AND file_name != '' AND id NOT IN (SELECT id FROM transcription_history "
-                                     "WHERE {0} AND file_name != '' ORDER BY id DESC LIMIT ?1)",
-            dictations);
-        recording_limit = static_cast<std::int64_t>(settings.history_limit);
-    }
-
+    auto const texts = old_texts(settings.text_retention_period, now);
+    auto const recordings = old_recordings(settings.recording_retention_period, settings.history_limit, now);
     return work_on([&](Database& database) {
         database.run("BEGIN IMMEDIATE"); // Nobody can star an entry while its recording goes.
         std::set<std::string> released;
-        auto const release = [&](std::string const& condition, std::int64_t limit) {
-            database.run(fmt::format("SELECT file_name FROM transcription_history WHERE {}", condition), { limit },
-                [&](SqlRow& row) { released.insert(row.text("file_name")); });
-        };
-        if (text_age)
-            release(old_texts, text_limit);
-        if (!old_recordings.empty())
-            release(old_recordings, recording_limit);
+        for (auto const* old : { &texts, &recordings })
+            if (*old)
+                database.run(fmt::format("SELECT file_name FROM transcription_history WHERE {}", (*old)->condition),
+                    { (*old)->number }, [&](SqlRow& row) { released.insert(row.text("file_name")); });
         if (!database.result())
             return;
         // The files go first. Were it the entries, a crash between would leave recordings that the next start finds:
@@ -316,11 +345,12 @@ Result<> HistoryManager::cleanup_history(std::chrono::system_clock::time_point n
         for (auto const& name : released)
             delete_recording(m_recordings_dir, name);
 
-        if (text_age)
-            database.run(fmt::format("DELETE FROM transcription_history WHERE {}", old_texts), { text_limit });
-        if (!old_recordings.empty()) {
-            database.run(fmt::format("UPDATE transcription_history SET file_name = '' WHERE {}", old_recordings),
-                { recording_limit });
+        if (texts)
+            database.run(
+                fmt::format("DELETE FROM transcription_history WHERE {}", texts->condition), { texts->number });
+        if (recordings) {
+            database.run(fmt::format("UPDATE transcription_history SET file_name = '' WHERE {}", recordings->condition),
+                { recordings->number });
             database.run(
                 fmt::format("DELETE FROM transcription_history WHERE {} AND file_name = '' AND transcription_text = ''",
                     dictations));
@@ -329,6 +359,17 @@ Result<> HistoryManager::cleanup_history(std::chrono::system_clock::time_point n
         if (!released.empty())
             log_debug(log_target, "Deleted {} old recordings", released.size());
     });
+}
+
+Result<std::uint64_t> HistoryManager::count_old_texts(RecordingRetentionPeriod period, Time now) const
+{
+    return count(*this, old_texts(period, now));
+}
+
+Result<std::uint64_t> HistoryManager::count_old_recordings(
+    RecordingRetentionPeriod period, std::uint64_t history_limit, Time now) const
+{
+    return count(*this, old_recordings(period, history_limit, now));
 }
 
 }

@@ -311,16 +311,17 @@ namespace {
         struct Case {
             RecordingRetentionPeriod texts, recordings;
             std::uint64_t limit;
+            std::uint64_t old_texts, old_recordings;
             char const* entries; // "-" where the recording is gone
             char const* files;
         };
         for (auto const& c : std::initializer_list<Case> {
-                 { Never, Never, 0, "1 2 3 4 5 6 7", "1234567" },
-                 { PreserveLimit, PreserveLimit, 2, "1- 2 3 5- 6 7", "2367" },
-                 { Never, PreserveLimit, 0, "1- 2 3 5- 6- 7-", "23" },
-                 { Never, Days3, 0, "1- 2 3 5 6 7", "23567" },
-                 { Months3, Weeks2, 0, "2 3 5 6 7", "23567" },
-                 { Days3, Never, 0, "2 3 5 6 7", "23567" },
+                 { Never, Never, 0, 0, 0, "1 2 3 4 5 6 7", "1234567" },
+                 { PreserveLimit, PreserveLimit, 2, 0, 3, "1- 2 3 5- 6 7", "2367" },
+                 { Never, PreserveLimit, 0, 0, 5, "1- 2 3 5- 6- 7-", "23" },
+                 { Never, Days3, 0, 0, 2, "1- 2 3 5 6 7", "23567" },
+                 { Months3, Weeks2, 0, 1, 2, "2 3 5 6 7", "23567" },
+                 { Days3, Never, 0, 2, 0, "2 3 5 6 7", "23567" },
              }) {
             SCOPED_TRACE(c.entries);
             Database database { history->db_path() };
@@ -342,6 +343,8 @@ namespace {
                 settings.recording_retention_period = c.recordings;
                 settings.history_limit = c.limit;
             });
+            EXPECT_EQ(history->count_old_texts(c.texts, now), c.old_texts);
+            EXPECT_EQ(history->count_old_recordings(c.recordings, c.limit, now), c.old_recordings);
             ASSERT_TRUE(history->cleanup_history(now));
             std::string entries;
             database.run(
