@@ -12,6 +12,13 @@ import {
 } from "react";
 import { createPortal } from "react-dom";
 
+declare global {
+  interface Element {
+    /** To the middle, and not at all if the element is in sight: as for the focus. Firefox lacks it. */
+    scrollIntoViewIfNeeded?(): void;
+  }
+}
+
 interface TooltipProps {
   title?: string;
   text: ReactNode;
@@ -40,9 +47,12 @@ function useBubble() {
     window.clearTimeout(timer.current);
     timer.current = window.setTimeout(() => setAnchor(element), performance.now() - closedAt < handOverMs ? 0 : delayMs);
   };
-  /** The page may have to scroll to what gets the focus, which would close it. */
-  const openOnFocus = (target: HTMLElement, element: HTMLElement | undefined) =>
-    target.matches(":focus-visible") && requestAnimationFrame(() => target === document.activeElement && setAnchor(element));
+  /** Whoever scrolls closes it. WebKit scrolls to what has got the focus, too, but some time later: so that is done first. */
+  const openOnFocus = (target: HTMLElement, element: HTMLElement | undefined) => {
+    if (!target.matches(":focus-visible")) return;
+    target.scrollIntoViewIfNeeded?.();
+    requestAnimationFrame(() => target === document.activeElement && setAnchor(element));
+  };
   useEffect(() => () => window.clearTimeout(timer.current), []);
   useEffect(() => {
     if (!anchor) return;
