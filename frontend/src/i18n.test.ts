@@ -10,3 +10,14 @@ test("a language is fetched when it is chosen, and reads in English where it lac
   expect([i18n.t("common.close"), i18n.t("test.only"), root]).toEqual(["סגירה", "English alone", { dir: "rtl", lang: "he" }]);
   await i18n.changeLanguage("en"); // All tests share this module.
 });
+
+test("numbers choose the words beside them, and are written as the language does", async () => {
+  const { default: i18n } = await import("./i18n");
+  const exported = async (language: string, count: number) => {
+    await i18n.changeLanguage(language);
+    return i18n.t("settings.history.exportDone", { count });
+  };
+  expect([await exported("ru", 3), await exported("ar", 11), await exported("en", 1), await exported("en", 1234)]).toEqual([
+    "Экспортированы 3 диктовки", "تم تصدير 11 نصًا", "1 entry exported", "1,234 entries exported",
+  ]);
+});

@@ -1,7 +1,7 @@
-import i18n, { type BackendModule } from "i18next";
+import i18n, { type BackendModule, type FormatterModule } from "i18next";
 import { initReactI18next } from "react-i18next";
 import { commands } from "./bindings";
-import { getLanguageDirection, languages, matchLanguage } from "./languages";
+import { getLanguageDirection, languages, matchLanguage, withTheseDigits } from "./languages";
 import english from "./locales/en/translation.json";
 
 const tables = import.meta.glob<object>(["./locales/*/translation.json", "!./locales/en/*"], { import: "default" });
@@ -28,8 +28,18 @@ const tableFiles: BackendModule = {
   read: async (code: string, _namespace: string) => (await tables[pathOf(code)]?.()) ?? {},
 };
 
+/** Numbers in texts as the language writes them: "9,965 texts". */
+const numbers: FormatterModule = {
+  type: "formatter",
+  init: () => {},
+  add: () => {},
+  addCached: () => {},
+  format: (value, _format, language) => (typeof value === "number" ? value.toLocaleString(withTheseDigits(language!)) : value),
+};
+
 void i18n
   .use(tableFiles)
+  .use(numbers)
   .use(initReactI18next)
   .init({
     resources: { en: { translation: english } },
@@ -39,7 +49,7 @@ void i18n
     load: "currentOnly",
     initAsync: false, // The first paint already has its texts.
     showSupportNotice: false,
-    interpolation: { escapeValue: false }, // React escapes.
+    interpolation: { escapeValue: false, alwaysFormat: true }, // React escapes.
     react: { useSuspense: false },
   });
 

@@ -7,7 +7,6 @@ import { Button } from "../controls/button";
 import { TextInput } from "../controls/text_fields";
 import { Tooltip, TooltipArea } from "../controls/tooltip";
 import { Download, FilePlus, FolderOpen, Icon, type IconNode, Star } from "../icons";
-import { withTheseDigits } from "../languages";
 import { notify } from "../notices/store";
 import { useSettings } from "../settings/store";
 import { PlaybackCoordinator } from "./audio_player";
@@ -59,17 +58,15 @@ export default function HistoryPage() {
 }
 
 function Statistics({ history }: { history: History }) {
-  const { t, i18n } = useTranslation();
+  const { t } = useTranslation();
   const stats = history.useState((state) => state.stats);
-  const format = (count: number) => new Intl.NumberFormat(withTheseDigits(i18n.language)).format(count);
   return (
     <p className="min-w-36 flex-1 text-xs text-ink-2">
       {stats &&
         t("settings.history.stats", {
-          count: stats.dictations,
-          words: format(stats.words),
-          dictations: format(stats.dictations),
-          today: format(stats.words_today),
+          words: t("settings.history.statsWords", { count: stats.words }),
+          dictations: t("settings.history.statsDictations", { count: stats.dictations }),
+          today: stats.words_today,
         })}
     </p>
   );

@@ -39,7 +39,7 @@ type ReportProps = { report: KeyboardDiagnosticReport; text: (name: string, valu
 
 function Report({ report, text }: ReportProps) {
   const { culprit_name: name, culprit_pid: pid } = report;
-  const holder = name === null ? text("holderUnknown") : text("holder", { name, pid });
+  const holder = name === null ? text("holderUnknown") : text("holder", { name, pid: String(pid) });
   const counts = [
     [text("keyDown"), report.key_down],
     [text("keyUp"), report.key_up],
