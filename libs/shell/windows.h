@@ -61,8 +61,8 @@ public:
 
     // None: as the desktop does.
     virtual void set_dark(std::string_view label, std::optional<bool> dark) = 0;
-    // Whether the panel is dark in which tray icons stand.
-    virtual bool panel_is_dark() const = 0;
+    // Whether the desktop's theme is dark, whatever the windows want.
+    virtual bool desktop_is_dark() const = 0;
 };
 
 }

@@ -11,7 +11,7 @@ namespace sorvek {
 namespace {
     constexpr auto log_target = "tarvo_app_lib::tray";
 
-    // The names tell the pictures' own colour apart: dark ones are for a light panel.
+    // The "dark" ones are for a light theme. Either stands out on any panel, since few tell whether they are dark.
     std::string tray_icon_for_state(TrayActivity activity, bool warning, bool light)
     {
         constexpr std::string_view names[] = { "idle", "recording", "transcribing" };
@@ -54,7 +54,7 @@ void TrayState::apply(Shell& shell)
     auto const windows = shell.find<Windows>();
     if (!icon || !windows)
         return;
-    auto const picture = tray_icon_for_state(view.activity, view.error.has_value(), !windows->panel_is_dark());
+    auto const picture = tray_icon_for_state(view.activity, view.error.has_value(), !windows->desktop_is_dark());
     TrayIcon::View wanted { resource_folder() / picture, fmt::format("Sorvek v{}", program_version()),
         std::move(view.menu) };
     if (wanted == m_applied)

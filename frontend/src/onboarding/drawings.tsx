@@ -7,9 +7,9 @@ import "./drawings.css";
 export type Activity = "idle" | "recording" | "transcribing";
 
 const glyphs = {
-  idle: "M3 9v6M7.5 6.5v11M12 3v18M10 3h4M10 21h4M16.5 6.5v11M21 9v6",
+  idle: "M4 10.2v3.6M8 7.8v8.4M12 4.8v14.4M10.2 4.8h3.6M10.2 19.2h3.6M16 7.8v8.4M20 10.2v3.6",
   recording: "M5.25 10.7v2.6M8.6 9v6M12 6.2v11.6M15.4 9v6M18.75 10.7v2.6",
-  transcribing: "M3 9v6M7.5 6.5v11M12 3v18M10 3h4M10 21h4M16.9 12h0M21.4 12h0",
+  transcribing: "M5.4 12h0M12 12h0M18.6 12h0",
 };
 
 /** The program's icon in the panel, as the desktop really shows it. */
@@ -17,8 +17,17 @@ export function TrayGlyph({ activity = "idle", size = 16 }: { activity?: Activit
   const isRecording = activity === "recording";
   return (
     <svg width={size} height={size} viewBox="0 0 24 24" fill="none" aria-hidden className="shrink-0">
-      {isRecording && <circle cx="12" cy="12" r="11.5" fill="#d8452e" />}
-      <path d={glyphs[activity]} stroke={isRecording ? "#fff" : "currentColor"} strokeWidth="2" strokeLinecap="round" />
+      {isRecording ? (
+        <circle cx="12" cy="12" r="11.5" fill="#d8452e" />
+      ) : (
+        <rect x="1" y="1" width="22" height="22" rx="5.5" fill="currentColor" />
+      )}
+      <path
+        d={glyphs[activity]}
+        stroke={isRecording ? "#fff" : "var(--color-background)"}
+        strokeWidth={activity === "transcribing" ? 4 : 2.2}
+        strokeLinecap="round"
+      />
     </svg>
   );
 }

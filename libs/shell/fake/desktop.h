@@ -24,7 +24,7 @@ struct FakeWindows : Windows {
     WindowState state(std::string_view label) const override { return { .is_visible = visible.contains(label) }; }
     void set_listening(std::string_view, std::string, bool) override { }
     void set_dark(std::string_view, std::optional<bool>) override { }
-    bool panel_is_dark() const override { return is_dark; }
+    bool desktop_is_dark() const override { return is_dark; }
 };
 
 struct FakeTrayIcon : TrayIcon {

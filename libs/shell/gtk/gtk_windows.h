@@ -35,7 +35,7 @@ public:
     WindowState state(std::string_view label) const override;
     void set_listening(std::string_view label, std::string event, bool) override;
     void set_dark(std::string_view label, std::optional<bool> dark) override;
-    bool panel_is_dark() const override;
+    bool desktop_is_dark() const override { return m_theme.is_dark(); }
 
 private:
     struct Window {
