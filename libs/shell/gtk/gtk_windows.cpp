@@ -34,7 +34,7 @@ namespace {
         if (!gdk_x11_screen_supports_net_wm_hint(screen, gdk_atom_intern("_NET_ACTIVE_WINDOW", FALSE)))
             log_info(log_target, "No window manager: windows stand where the display puts them");
         if (!gdk_screen_is_composited(screen))
-            log_info(log_target, "No compositor: the recording card has a plain background");
+            log_info(log_target, "No compositor: the recording card has jagged corners");
     }
 }
 

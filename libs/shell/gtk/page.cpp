@@ -9,7 +9,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
+#include <X11/extensions/shape.h>
+#include <gdk/gdkx.h>
 #include <webkit2/webkit2.h>
 
 namespace sorvek {
@@ -145,9 +148,35 @@ struct Page::Impl {
         cairo_rectangle_int_t place { edge(0, width), edge(1, height), 0, 0 };
         place.width = edge(2, width) - place.x;
         place.height = edge(3, height) - place.y;
+        auto* const window = gtk_widget_get_toplevel(view);
         auto* const region = cairo_region_create_rectangle(&place);
-        gtk_widget_input_shape_combine_region(gtk_widget_get_toplevel(view), region);
+        gtk_widget_input_shape_combine_region(window, region);
         cairo_region_destroy(region);
+        cut_out(window, place);
+    }
+
+    // Where no compositor makes the rest transparent, the window itself gets the card's shape. Not by GDK, which then
+    // paints parts of the card black.
+    static void cut_out(GtkWidget* window, cairo_rectangle_int_t const& card)
+    {
+        auto* const display = gdk_x11_get_default_xdisplay();
+        auto const id = gdk_x11_window_get_xid(gtk_widget_get_window(window));
+        if (gdk_screen_is_composited(gtk_widget_get_screen(window))) {
+            XShapeCombineMask(display, id, ShapeBounding, 0, 0, None, ShapeSet);
+            return;
+        }
+        auto const scale = gtk_widget_get_scale_factor(window);
+        auto const height = card.height * scale;
+        auto const radius = std::min(16.0 * scale, height / 2.0); // as the cards' corners
+        std::vector<XRectangle> rows;
+        for (int row = 0; row < height; ++row) {
+            auto const rise = std::max(radius - 0.5 - std::min(row, height - 1 - row), 0.0);
+            auto const inset = static_cast<int>(std::lround(radius - std::sqrt(radius * radius - rise * rise)));
+            rows.push_back({ static_cast<short>(card.x * scale + inset), static_cast<short>(card.y * scale + row),
+                static_cast<unsigned short>(card.width * scale - 2 * inset), 1 });
+        }
+        XShapeCombineRectangles(
+            display, id, ShapeBounding, 0, 0, rows.data(), static_cast<int>(rows.size()), ShapeSet, YXBanded);
     }
 
     static void on_load(WebKitWebView*, WebKitLoadEvent event, void* data)
