@@ -107,6 +107,22 @@ namespace {
     }
 
     // A picture as panels want it: width, height, and the pixels as alpha, red, green, blue.
+    GVariant* to_pixmap(GdkPixbuf* picture)
+    {
+        auto const width = gdk_pixbuf_get_width(picture);
+        auto const height = gdk_pixbuf_get_height(picture);
+        std::string pixels;
+        for (int y = 0; y < height; ++y) {
+            auto const* const row = gdk_pixbuf_read_pixels(picture) + y * gdk_pixbuf_get_rowstride(picture);
+            for (auto const* pixel = row; pixel < row + 4 * width; pixel += 4)
+                for (auto const part : { 3, 0, 1, 2 })
+                    pixels += static_cast<char>(pixel[part]);
+        }
+        return g_variant_new(
+            "(ii@ay)", width, height, g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, pixels.data(), pixels.size(), 1));
+    }
+
+    // In the sizes that panels have: GNOME's scales a larger one by leaving out lines.
     Result<GVariant*> read_picture(std::filesystem::path const& path)
     {
         GlibError error;
@@ -114,17 +130,13 @@ namespace {
         if (!file)
             return fail(Error::Kind::Unavailable, error.text());
         GlibPtr<GdkPixbuf> const picture { gdk_pixbuf_add_alpha(file.get(), FALSE, 0, 0, 0) };
-        auto const width = gdk_pixbuf_get_width(picture.get());
-        auto const height = gdk_pixbuf_get_height(picture.get());
-        std::string pixels;
-        for (int y = 0; y < height; ++y) {
-            auto const* const row = gdk_pixbuf_read_pixels(picture.get()) + y * gdk_pixbuf_get_rowstride(picture.get());
-            for (auto const* pixel = row; pixel < row + 4 * width; pixel += 4)
-                for (auto const part : { 3, 0, 1, 2 })
-                    pixels += static_cast<char>(pixel[part]);
+        GVariantBuilder sizes;
+        g_variant_builder_init(&sizes, G_VARIANT_TYPE("a(iiay)"));
+        for (int const size : { 16, 22, 24, 32, 48 }) {
+            GlibPtr<GdkPixbuf> const scaled { gdk_pixbuf_scale_simple(picture.get(), size, size, GDK_INTERP_BILINEAR) };
+            g_variant_builder_add_value(&sizes, to_pixmap(scaled.get()));
         }
-        return g_variant_new(
-            "(ii@ay)", width, height, g_variant_new_fixed_array(G_VARIANT_TYPE_BYTE, pixels.data(), pixels.size(), 1));
+        return g_variant_builder_end(&sizes);
     }
 }
 
@@ -206,11 +218,9 @@ struct StatusNotifier::Impl {
 
     GVariant* icon_pixmap() const
     {
-        GVariantBuilder list;
-        g_variant_builder_init(&list, G_VARIANT_TYPE("a(iiay)"));
-        if (auto const shown = pixmaps.find(picture); shown != pixmaps.end())
-            g_variant_builder_add_value(&list, shown->second.get());
-        return g_variant_builder_end(&list);
+        auto const shown = pixmaps.find(picture);
+        return shown == pixmaps.end() ? g_variant_new_array(G_VARIANT_TYPE("(iiay)"), nullptr, 0)
+                                      : g_variant_ref(shown->second.get());
     }
 
     GVariant* property(std::string_view property) const
