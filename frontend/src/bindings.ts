@@ -508,7 +508,7 @@ export type DesktopHelp =
 /** What the desktop asks the user the first time. */
 export type DesktopQuestions =
   | "none"
-  /** Whether the program may press keys; and it opens its settings for new shortcuts. */
+  /** Whether the program may press keys. */
   | "plasma"
   /** Whether the program may press keys, in GNOME's words. */
   | "gnome"

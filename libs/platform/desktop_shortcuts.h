@@ -31,7 +31,7 @@ public:
     // What it asks the user the first time, in dialogs of its own.
     enum class Questions {
         None,
-        Plasma,           // whether the program may press keys; and it opens its settings for new shortcuts
+        Plasma,           // whether the program may press keys
         Gnome,            // whether the program may press keys, in GNOME's words
         GnomeAndShortcuts // and before, whether it may have shortcuts
     };

@@ -123,7 +123,7 @@ Type const& type_of<DesktopQuestions>()
     using enum DesktopQuestions;
     static constexpr EnumName names[] = {
         { "none", None, "" },
-        { "plasma", Plasma, "Whether the program may press keys; and it opens its settings for new shortcuts." },
+        { "plasma", Plasma, "Whether the program may press keys." },
         { "gnome", Gnome, "Whether the program may press keys, in GNOME's words." },
         { "gnome_and_shortcuts", GnomeAndShortcuts, "And before, whether it may have shortcuts." },
     };

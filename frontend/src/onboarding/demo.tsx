@@ -104,12 +104,11 @@ export function DemoScreen({ progress, ready, downloadFailed, banner, onRetry, o
   );
 }
 
-/** What to do about the desktop's own windows: some open one as soon as a program wants a shortcut. */
+/** What to answer where the desktop asks as soon as a program wants a shortcut. */
 function useShortcutQuestion(): string | undefined {
   const { t } = useTranslation();
   const questions = useShortcutService((service) => service.questions);
   if (questions === "gnome_and_shortcuts") return t("onboarding.desktop.allowShortcut");
-  if (questions === "plasma") return t("onboarding.desktop.settingsOpen");
 }
 
 /** Plays both ways of dictating in turn, beginning with `nextMode`. Nothing moves while nobody can see it. */
