@@ -7,7 +7,7 @@ namespace sorvek {
 void open_windows(Shell&);
 // Manages a TrayIcon once the session bus is there.
 void open_tray_icon(Shell&);
-// Manages DesktopShortcuts in a Wayland session.
+// Manages DesktopShortcuts in a Wayland session, and RestKillWindow on Plasma.
 void open_desktop_shortcuts(Shell&);
 
 }

@@ -2,6 +2,8 @@
 #include "libs/base/clock.h"
 #include "libs/platform/keys.h"
 
+#include <functional>
+#include <memory>
 #include <string>
 
 namespace sorvek {
@@ -63,5 +65,10 @@ public:
     virtual bool can_hold() const = 0;
     virtual void listen(Listener) = 0;
 };
+
+// Who speaks with Ctrl and Super held presses Ctrl+Super+Escape to cancel. On Plasma the next click then ends the
+// application that it hits, whatever isn't saved there. That rests for as long as anybody has what this returns. The
+// desktop's shell manages one there. Any thread; both may wait for the desktop, for 0.1 s at most.
+using RestKillWindow = std::function<std::shared_ptr<void>()>;
 
 }
