@@ -74,6 +74,26 @@ char32_t take_last_code_point(std::string_view& rest)
     return static_cast<char32_t>(c);
 }
 
+std::string_view take_characters(std::string_view& rest, std::size_t longest)
+{
+    auto const text = rest;
+    auto end = text.size();
+    if (end > longest) {
+        UErrorCode error = U_ZERO_ERROR;
+        std::unique_ptr<icu::BreakIterator> const breaks { icu::BreakIterator::createCharacterInstance(
+            icu::Locale::getRoot(), error) };
+        std::unique_ptr<UText, decltype(&utext_close)> const bytes {
+            utext_openUTF8(nullptr, text.data(), static_cast<std::int64_t>(end), &error), utext_close
+        };
+        breaks->setText(bytes.get(), error);
+        end = static_cast<std::size_t>(breaks->preceding(static_cast<std::int32_t>(longest + 1)));
+        if (end == 0)
+            end = static_cast<std::size_t>(breaks->next());
+    }
+    rest.remove_prefix(end);
+    return text.substr(0, end);
+}
+
 void append_code_point(std::string& text, char32_t c)
 {
     char bytes[U8_MAX_LENGTH];

@@ -16,6 +16,8 @@ namespace sorvek {
 // each longest beginning of a sequence.
 char32_t take_code_point(std::string_view& rest);
 char32_t take_last_code_point(std::string_view& rest);
+// Takes as many whole characters off `rest` as so many bytes hold, at least one. A letter keeps its accents.
+std::string_view take_characters(std::string_view& rest, std::size_t longest);
 void append_code_point(std::string&, char32_t);
 std::u32string code_points(std::string_view);
 bool is_valid_utf8(std::string_view);

@@ -25,6 +25,25 @@ namespace {
         }
     }
 
+    TEST(Text, IsCutBetweenCharacters)
+    {
+        struct Case {
+            std::string text;
+            std::size_t longest;
+            std::vector<std::string_view> pieces;
+        };
+        for (auto const& c : {
+                 Case { "abcde", 2, { "ab", "cd", "e" } }, Case { "aée\u0301e", 4, { "aé", "e\u0301e" } },
+                 Case { "นี้น", 9, { "นี้", "น" } },
+                 Case { "a👩‍👧b", 4, { "a", "👩‍👧", "b" } }, // It is longer than that.
+             }) {
+            std::vector<std::string_view> pieces;
+            for (std::string_view rest = c.text; !rest.empty();)
+                pieces.push_back(take_characters(rest, c.longest));
+            EXPECT_EQ(pieces, c.pieces) << c.text;
+        }
+    }
+
     TEST(Text, TrimsUnicodeWhiteSpace)
     {
         EXPECT_EQ(trim("\u3000\t a \u00A0b\u2028\r\n"), "a \u00A0b");
