@@ -40,8 +40,7 @@ public:
     virtual ~ClipboardLoan() = default;
 
     // Call it right before the keys that make a program paste: programs that collect what users copy have read the text
-    // by then, and don't count. False if somebody has copied something since: that would be pasted. If the keys have
-    // to be pressed once more, call it again: the text is pasted once even so.
+    // by then, and don't count. False if somebody has copied something since: that would be pasted.
     virtual bool expect_paste() = 0;
     // Waits until the text was pasted and then left alone for `quiet`, or nobody has begun to read it within `limit`. A
     // program that has asked by then what there is to paste has twice as long for the rest: it may hang at each step.

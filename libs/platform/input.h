@@ -40,9 +40,6 @@ public:
     virtual bool has_one_v() = 0;
     // Whether any key is down now, whoever pressed it.
     virtual bool keys_are_held() = 0;
-    // Some desktops don't tell that of some windows, and a key that the user holds spoils the chord there. Whether they
-    // have done anything since the last chord, such as let go of that key. Always false where keys_are_held() is sure.
-    virtual bool may_have_spoiled_chord() { return false; }
 
     // The desktop has heard a shortcut, and no program may learn when its keys are up. So press_chord() takes them for
     // down until `up_by`, or until the user has done something after the press, which is most often their release. The

@@ -31,8 +31,6 @@ public:
 
     Result<> wait_for_free_keys();
     Result<> press_paste_chord(PasteMethod);
-    // See InputSimulator.
-    bool may_have_spoiled_chord() const;
     Result<> press_submit_chord(AutoSubmitKey);
     // Ctrl+Insert: where Ctrl+C stops a program, it does no harm.
     Result<> press_copy_chord();

@@ -13,7 +13,7 @@ namespace {
     constexpr auto early = 150ms;
     constexpr auto late = 250ms;
     constexpr auto usually_late = 150ms; // where waiting for more would be felt
-    constexpr auto longest_hold = 1s;    // that a text waits for, if no repeat tells of it
+    constexpr auto longest_hold = 1s;    // without a repeat
     constexpr auto untold_delay = 700ms;
     constexpr auto last_repeat = 300ms; // after the keys are up
 }
@@ -31,16 +31,13 @@ ShortcutStarts::Start const& ShortcutStarts::note(
     auto const may_be_first_repeat
         = repeat && is_on && m_last.kind != Kind::Repeat && gap >= delay - early && gap <= delay + late;
 
-    Start start { .at = std::max(at, m_last.at), .next_is_repeat = quickest_fingers, .up_by = at + longest_hold };
+    Start start { .at = std::max(at, m_last.at), .next_is_repeat = quickest_fingers };
     if (is_same && (is_repeat || may_be_first_repeat))
         start.kind = is_repeat ? Kind::Repeat : Kind::Unsure;
     if (!repeat) {
         start.next_is_repeat = untold_delay;
-    } else if (is_on) {
-        auto const next = start.kind == Kind::Repeat ? interval : delay;
-        start.up_by = std::min(start.up_by, at + next + usually_late);
-        if (start.kind != Kind::Press)
-            start.next_is_repeat = interval + (start.kind == Kind::Repeat ? late : usually_late);
+    } else if (is_on && start.kind != Kind::Press) {
+        start.next_is_repeat = interval + (start.kind == Kind::Repeat ? late : usually_late);
     }
     if (start.kind != Kind::Repeat) {
         m_before = std::exchange(m_pressed_at, start.at);

@@ -17,7 +17,6 @@ public:
         Kind kind = Kind::Press;
         Clock::time_point at {};
         Clock::duration next_is_repeat {}; // Nobody presses a shortcut again so soon.
-        Clock::time_point up_by {};        // unless another start comes
     };
 
     // The program was started for this binding. `repeat` is empty where nobody tells it.

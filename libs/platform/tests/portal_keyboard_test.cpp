@@ -266,11 +266,6 @@ namespace {
         EXPECT_FALSE(is_held());
         gnome.last_input = now + 1min;
         EXPECT_FALSE(is_held()); // That is another key.
-
-        EXPECT_TRUE(ask(&PortalKeyboard::hands_are_busy));
-        while (ask(&PortalKeyboard::hands_are_busy)) { } // Hands that never rest stop no text.
-        gnome.last_input = now - 500ms;
-        EXPECT_FALSE(ask(&PortalKeyboard::hands_are_busy));
     }
 
 }
