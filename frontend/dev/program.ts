@@ -4,7 +4,7 @@
  *
  *     http://localhost:1420/?theme=dark&experimental_enabled=true&language=ar&os=macos&refuse=change_vad_backend_setting
  *
- * `desktop=none` is one that has no shortcuts for programs, and `desktop=taps&questions=gnome` Debian 12's: see `ShortcutService`.
+ * `desktop=none` is one that has no shortcuts for programs, and `desktop=presses&questions=gnome_shortcuts` Debian 13's GNOME: see `ShortcutService`.
  * `locked` in it is a file that is being transcribed, which keeps the model. In the overlay it plays one state:
  *
  *     http://localhost:1420/src/overlay/?state=streaming&theme=dark&position=top&language=ar

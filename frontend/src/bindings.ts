@@ -511,9 +511,10 @@ export type DesktopQuestions =
   /** Whether the program may press keys. */
   | "plasma"
   /** Whether the program may press keys, in GNOME's words. */
-  | "gnome"
-  /** And before, whether it may have shortcuts. */
-  | "gnome_and_shortcuts";
+  | "gnome_keys"
+  /** Whether it may have shortcuts. */
+  | "gnome_shortcuts"
+  | "gnome_both";
 
 /** Why a model didn't arrive. */
 export type DownloadFailedEvent = {

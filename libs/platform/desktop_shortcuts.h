@@ -33,9 +33,10 @@ public:
     // What it asks the user the first time, in dialogs of its own.
     enum class Questions {
         None,
-        Plasma,           // whether the program may press keys
-        Gnome,            // whether the program may press keys, in GNOME's words
-        GnomeAndShortcuts // and before, whether it may have shortcuts
+        Plasma,         // whether the program may press keys
+        GnomeKeys,      // whether the program may press keys, in GNOME's words
+        GnomeShortcuts, // whether it may have shortcuts
+        GnomeBoth,
     };
     // The keys of a shortcut as the user has them. Both are empty if there are none.
     struct Keys {

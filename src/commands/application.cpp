@@ -124,8 +124,9 @@ Type const& type_of<DesktopQuestions>()
     static constexpr EnumName names[] = {
         { "none", None, "" },
         { "plasma", Plasma, "Whether the program may press keys." },
-        { "gnome", Gnome, "Whether the program may press keys, in GNOME's words." },
-        { "gnome_and_shortcuts", GnomeAndShortcuts, "And before, whether it may have shortcuts." },
+        { "gnome_keys", GnomeKeys, "Whether the program may press keys, in GNOME's words." },
+        { "gnome_shortcuts", GnomeShortcuts, "Whether it may have shortcuts." },
+        { "gnome_both", GnomeBoth, "" },
     };
     static constexpr Type type
         = enumeration<DesktopQuestions>("DesktopQuestions", "What the desktop asks the user the first time.", names);

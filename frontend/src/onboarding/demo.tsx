@@ -108,7 +108,7 @@ export function DemoScreen({ progress, ready, downloadFailed, banner, onRetry, o
 function useShortcutQuestion(): string | undefined {
   const { t } = useTranslation();
   const questions = useShortcutService((service) => service.questions);
-  if (questions === "gnome_and_shortcuts") return t("onboarding.desktop.allowShortcut");
+  if (questions === "gnome_shortcuts" || questions === "gnome_both") return t("onboarding.desktop.allowShortcut");
 }
 
 /** Plays both ways of dictating in turn, beginning with `nextMode`. Nothing moves while nobody can see it. */
