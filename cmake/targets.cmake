@@ -57,3 +57,9 @@ function(sorvek_tool name)
     target_link_libraries(${name} PRIVATE ${arg_LINK})
     set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR})
 endfunction()
+
+# sorvek_link(${PROJECT_SOURCE_DIR}/resources resources): shows it in the build folder, wherever the project is copied to.
+function(sorvek_link path name)
+    file(RELATIVE_PATH path ${CMAKE_BINARY_DIR} ${path})
+    file(CREATE_LINK ${path} ${CMAKE_BINARY_DIR}/${name} SYMBOLIC)
+endfunction()
