@@ -33,6 +33,8 @@ namespace {
     {
         try {
             body();
+        } catch (EndOfThread const& end) {
+            log_info("tarvo_app_lib", "Thread \"{}\" ends: {}", t_name, end.what());
         } catch (std::exception const& exception) {
             log_error("tarvo_app_lib", "Thread \"{}\" ended by an exception: {}", t_name, exception.what());
         } catch (...) {

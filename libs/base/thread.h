@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <memory>
+#include <stdexcept>
 #include <stop_token>
 #include <string>
 
@@ -34,6 +35,11 @@ private:
     pthread_t m_handle {};
     bool m_joinable = false;
     std::stop_source m_stop { std::nostopstate };
+};
+
+// A thread throws it when there is nothing left for it to do, which is no fault.
+struct EndOfThread : std::runtime_error {
+    using std::runtime_error::runtime_error;
 };
 
 // Every thread of the program starts here. An exception that leaves the body is logged with the thread's name and ends

@@ -1,6 +1,6 @@
 #include "libs/platform/linux/x11.h"
 
-#include <stdexcept>
+#include "libs/base/thread.h"
 
 #include <poll.h>
 #include <xcb/res.h>
@@ -27,7 +27,7 @@ XcbPointer<xcb_generic_event_t> X11Connection::next_event()
 {
     XcbPointer<xcb_generic_event_t> event { xcb_poll_for_event(*this) };
     if (!event && xcb_connection_has_error(*this))
-        throw std::runtime_error { "the X server is gone" };
+        throw EndOfThread { "the X server is gone" }; // The user has logged out.
     return event;
 }
 
