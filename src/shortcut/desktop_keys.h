@@ -30,7 +30,7 @@ private:
         DesktopShortcuts::Shortcut asked;
     };
     void on_service();
-    void on_shortcut(std::string const& id, bool is_pressed);
+    void on_shortcut(std::string const& id, HotkeyChange);
     void on_keys(std::string const& id, DesktopShortcuts::Keys const&);
     void update();
 

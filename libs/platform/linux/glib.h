@@ -25,6 +25,7 @@ public:
     GError** out() { return &m_error; }
     ~GlibError() { g_clear_error(&m_error); }
     explicit operator bool() const { return m_error; }
+    bool is_cancelled() const { return g_error_matches(m_error, G_IO_ERROR, G_IO_ERROR_CANCELLED); }
     std::string text() const { return m_error ? m_error->message : "unknown error"; }
 
 private:
