@@ -182,6 +182,9 @@ Result<> initialize_shortcuts(Shell& shell, State<ShortcutKeeper> shortcuts)
         log_error(shortcut_log_target, "Failed to initialize shortcuts: {}", started.error().full_text());
         return started; // The next call tries again.
     }
+    // A dialog is soon closed by mistake, and then the next page of the first run has nothing to try.
+    if (!load_settings(shell).onboarding_completed)
+        shortcuts->ask_desktop_again();
     if (load_settings(shell).keyboard_implementation == KeyboardImplementation::None)
         log_info(shortcut_log_target, "Built-in keyboard shortcuts disabled; use CLI flags or signals");
     log_info(log_target, "Shortcuts initialized successfully");

@@ -91,6 +91,16 @@ void DesktopKeys::hold(std::vector<ShortcutBinding> const& bindings)
     m_desktop->hold(std::move(shortcuts));
 }
 
+void DesktopKeys::ask_again()
+{
+    auto const is_missing = [&](auto const& entry) {
+        auto const keys = m_keys.find(entry.second.asked.id);
+        return keys != m_keys.end() && keys->second.words.empty();
+    };
+    if (std::ranges::all_of(m_wanted, is_missing))
+        update();
+}
+
 std::string DesktopKeys::keys_in_force(ShortcutBinding const& binding) const
 {
     auto const wanted = m_wanted.find(binding.id);

@@ -20,6 +20,9 @@ public:
     // Has the desktop take these beside the others, for a moment.
     void hold(std::vector<ShortcutBinding> const&);
 
+    // If the user has declined them.
+    void ask_again();
+
     // The keys that the user has for a binding, as pages show them. They may have chosen others in the desktop's own
     // settings, or none.
     std::string keys_in_force(ShortcutBinding const&) const;

@@ -82,6 +82,13 @@ Hearer ShortcutKeeper::hearer(KeyboardImplementation implementation) const
 
 Hearer ShortcutKeeper::hearer() const { return hearer(load_settings(m_shell).keyboard_implementation); }
 
+void ShortcutKeeper::ask_desktop_again()
+{
+    std::lock_guard const lock { m_mutex };
+    if (m_desktop && hearer() == Hearer::Desktop)
+        m_desktop->ask_again();
+}
+
 std::string ShortcutKeeper::keys_in_force(ShortcutBinding const& binding) const
 {
     return m_desktop && hearer() == Hearer::Desktop ? m_desktop->keys_in_force(binding) : binding.current_binding;

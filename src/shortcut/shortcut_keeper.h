@@ -38,6 +38,8 @@ public:
     Hearer hearer() const;
     // The keys that the user has to press for a binding of the settings: see DesktopKeys.
     std::string keys_in_force(ShortcutBinding const&) const;
+    // For its shortcuts, if the user has declined them.
+    void ask_desktop_again();
     // Hands all shortcuts over, resets those that the new implementation can't serve, and stores both. Returns the ids
     // of those that were reset. If it can't be had, the old one stays. Ends a suspension.
     Result<std::vector<std::string>> change_keyboard_implementation(KeyboardImplementation);

@@ -422,6 +422,13 @@ namespace {
             desktop->tell.on_keys("Ctrl+Cmd+Space", c.told);
             EXPECT_EQ(shortcuts->keys_in_force(stored("transcribe")), c.shown);
         }
+
+        desktop->lasting.clear();
+        shortcuts->ask_desktop_again();
+        EXPECT_EQ(desktop->lasting, ""); // "Read Aloud" isn't declined.
+        desktop->tell.on_keys("Opt+Cmd+Space", {});
+        shortcuts->ask_desktop_again();
+        EXPECT_EQ(desktop->lasting, "Opt+Cmd+Space Ctrl+Cmd+Space ");
     }
 
     TEST_F(Shortcuts, TakeEscapeFromOtherApplicationsOnlyForAMoment)

@@ -48,6 +48,7 @@ private:
     std::vector<std::unique_ptr<Watched>> m_watched;
     LastWill m_last_will;
     bool m_is_holding = false;
+    bool m_has_keys = false; // from the portal
 };
 
 }
