@@ -61,7 +61,7 @@ namespace {
     TEST(HeldShortcut, TellsANewPressFromARepeat)
     {
         for (auto const& [at, is_repeat] :
-            { std::pair { 50ms, true }, { 300ms, false }, { 500ms, true }, { 900ms, true } })
+            { std::pair { 30ms, true }, { 70ms, false }, { 500ms, true }, { 900ms, true } })
             EXPECT_EQ((HeldShortcut { 0ms, 0ms, { true, 500ms, 30ms } }.note_repeat(at)), is_repeat) << at.count();
     }
 

@@ -28,8 +28,8 @@ HeldShortcut::HeldShortcut(Time pressed_at, Time told_at, KeyRepeat const& repea
 bool HeldShortcut::note_repeat(Time at)
 {
     // What comes quicker than fingers are repeats, of which the first has passed for a new press.
-    constexpr Time quickest_fingers { 100 }, rounded { 5 };
-    auto const is_too_early = at > m_last_at + quickest_fingers && at < next_repeat() - rounded;
+    constexpr Time rounded { 5 };
+    auto const is_too_early = at > m_last_at + m_interval + usually_late && at < next_repeat() - rounded;
     if (!m_has_repeats || (m_repeats == 0 && is_too_early))
         return false;
     m_last_at = at;
@@ -44,7 +44,6 @@ bool HeldShortcut::is_up(Time last_action) const
 
 HeldShortcut::End HeldShortcut::end() const
 {
-    constexpr Time usually_late { 15 };
     if (m_has_repeats && m_repeats == 0)
         return End::Tapped;
     // A repeat comes on time, and others follow it.

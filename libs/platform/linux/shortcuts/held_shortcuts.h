@@ -35,7 +35,7 @@ public:
     Time last_at() const { return m_last_at; }
 
 private:
-    static constexpr Time patience { 40 };
+    static constexpr Time usually_late { 15 }, patience { 40 };
     Time next_repeat() const { return m_last_at + (m_repeats > 0 ? m_interval : m_delay); }
 
     bool m_has_repeats; // Some users have that off. For them, whatever they do next ends the press.
