@@ -139,18 +139,21 @@ TEST_F(Speech, APauseEndsASentenceWhereANewOneBegins)
 {
     struct Case {
         char const* voice;
+        double pause;
         std::vector<char const*> said;
         char const* text;
     };
     Case const cases[] = {
-        { "slt", { "Thank you.", "See you tomorrow." }, "Thank you. See you tomorrow." },
-        { "awb", { "Press one for sales,", "two for support,", "or three for the manager." },
+        { "slt", 0.3, { "Thank you.", "See you tomorrow." }, "Thank you. See you tomorrow." },
+        { "awb", 0.3, { "Press one for sales,", "two for support,", "or three for the manager." },
             "Press 1 for sales, 2 for support, or 3 for the manager." },
+        { "rms", 2, { "The", "library", "is", "closed", "on", "the", "last", "day", "of", "the", "month" },
+            "The library is closed on the last day of the month." },
     };
     for (auto const& c : cases) {
         std::vector<float> samples;
         for (auto const* const piece : c.said)
-            append(samples, speak(c.voice, piece), 0.3);
+            append(samples, speak(c.voice, piece), c.pause);
         EXPECT_THAT(both_ways(samples), Each(c.text)) << c.voice;
     }
 }
