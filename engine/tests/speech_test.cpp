@@ -209,6 +209,19 @@ TEST_F(Speech, AQuietVoiceIsHeardAsAnyOther)
     EXPECT_EQ(words(live(samples, params)), words(said));
 }
 
+// Somebody turns away from the microphone for a moment.
+TEST_F(Speech, AFarSofterSentenceIsHeardBetweenOthers)
+{
+    auto softer = speak("awb", "Please bring the blue folder with you.");
+    for (auto& sample : softer)
+        sample *= 0.05f;
+    std::vector<float> samples;
+    append(samples, speak("awb", "The meeting begins at nine in the morning."), 0.5);
+    append(samples, softer, 0.5);
+    append(samples, speak("awb", "The library is closed on the last day of the month."), 0.5);
+    EXPECT_THAT(both_ways(samples), Each(HasSubstr("Please bring the blue folder with you.")));
+}
+
 TEST_F(Speech, NobodyIsHeardInOtherSounds)
 {
     constexpr std::size_t two_seconds = 32000;

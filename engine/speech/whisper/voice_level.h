@@ -10,7 +10,9 @@ class VoiceLevel {
 public:
     // Takes the power of the next 20 ms.
     bool is_voice(float power_db);
-    float quietest_db() const { return m_quietest_db; } // lately
+    // Lately.
+    float loudest_db() const { return m_loudest_db; }
+    float quietest_db() const { return m_quietest_db; }
     // So far all was about as loud. That tells nothing.
     bool is_steady() const { return m_loudest_db - m_quietest_db <= least_range; }
 
